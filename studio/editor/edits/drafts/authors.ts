@@ -5,6 +5,7 @@ import { watch } from 'vue'
 import type { Foundation } from '../../ground/foundation'
 import { diffWork, isSameValue, isSameWork, type FieldChange } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
+import type { Theirs } from './glossary'
 import { joinEdits, setValues } from './join-edits'
 
 type Names = readonly string[]
@@ -13,6 +14,8 @@ type Names = readonly string[]
 const HANDED_ON = 10
 /** So many of the operator's edits are remembered of each draft. */
 const OWN_EDITS = 100
+
+const withName = (names: Names = [], name: string): Names => (names.includes(name) ? names : [...names, name])
 
 interface OwnEdit {
   /** None where the block came to this page as their draft, or is new. */
@@ -28,7 +31,7 @@ export function createAuthors(
   storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
 ) {
   const authors = new Map<string, Names>()
-  /** Whose draft was saved last, by block: the saved block itself doesn't say. Null after a reset. */
+  /** Whose draft was saved last, by block: the saved block itself doesn't say. Null after somebody else's reset. */
   const savedOf = new Map<string, string | null | undefined>()
   /** The copies of each draft at which somebody else went on with it. */
   const handedOn = new Map<string, readonly ActionRecord[]>()
@@ -103,7 +106,7 @@ export function createAuthors(
       }
       // Drafts of this device's old copy may have been saved since.
       const names = (!state.servingFromCache && authors.get(guid)) || recall(guid)
-      const known = names.includes(user) ? names : [...names, user]
+      const known = withName(names, user)
       authors.set(guid, known)
       if (!before && known.includes(username())) noteEdit({ after, isShared: known.length > 1 })
     }
@@ -111,7 +114,7 @@ export function createAuthors(
   })
 
   return {
-    /** Who wrote the block as it is, saved or not. Null where a reset brought back what was there before. */
+    /** Who wrote the block as it is, saved or not. Null where somebody else's reset brought that back. */
     authorOf: ({ _meta, modified_user }: ActionRecord): string | null | undefined =>
       modified_user ?? savedOf.get(_meta.guid),
     /**
@@ -130,7 +133,13 @@ export function createAuthors(
       const values = edits.flatMap(({ before, after, isShared }) => (isShared ? [] : setValues(before, after)))
       return values.some((value) => value.key === key && isSameValue(value.newValue, newValue))
     },
-    noteReset: ({ _meta }: ActionRecord): void => void savedOf.set(_meta.guid, null),
+    /** A pending edit takes in their copy. After a save or a reset only the operator has unsaved work in the block. */
+    noteJoined({ _meta: { guid }, modified_user: author }: Theirs): void {
+      authors.set(guid, author ? withName(authors.get(guid), author) : [username()])
+      remember()
+    },
+    noteReset: ({ _meta }: ActionRecord, isOwn: boolean): void =>
+      void savedOf.set(_meta.guid, isOwn ? username() : null),
     /** The operator's agents have ended their draft, and the operator's own is there again. */
     noteGivenBack({ _meta }: ActionRecord): void {
       const names = authors.get(_meta.guid) ?? []

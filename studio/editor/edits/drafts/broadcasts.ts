@@ -88,9 +88,10 @@ export function createBroadcasts(options: BroadcastsOptions) {
   /** Connections of earlier pages whose edits this one has taken over. */
   const earlierPages = new Set<unknown>()
   /**
-   * Connections of colleagues that have ended, with the blocks as they were then. What still comes from there is late.
+   * Connections of colleagues that have ended, with the blocks as the cluster had them. What still comes from there is
+   * late.
    */
-  const ended = new Map<unknown, ReadonlyMap<string, Shown>>()
+  const ended = new Map<unknown, ReadonlyMap<string, ActionRecord>>()
   /** The canvas as it was when the connection was lost, without what is known to be still like that. */
   let behind: ReadonlyMap<string, Shown> = new Map()
   /** Copies of which the operator has heard that their work in them is lost: a second reading may find the same. */
@@ -263,7 +264,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     const gone = current.flatMap(([guid, { block }]) => (block ? [] : (blocks.records.get(guid) ?? [])))
     blocks.remove(gone.map(({ _meta }) => _meta.guid))
     const reset = current.flatMap(([, { block, isReset }]) => (block && isReset ? block : []))
-    reset.forEach(authors.noteReset)
+    for (const block of reset) authors.noteReset(block, isFromHere(source))
     // No window wrote it, and agents sign with names of their own: one has given the operator's draft back.
     for (const [, { block }] of current)
       if (isFromCluster(source) && block?.modified_user === username()) authors.noteGivenBack(block)
@@ -310,7 +311,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
       take(Array.isArray(message) ? message : [], websocket_id),
 
     broadcastLeft({ websocket_id }: BroadcastMessage): void {
-      ended.set(websocket_id, new Map(blocks.records))
+      const copies = [...blocks.records].map(([guid, shown]) => [guid, writes.storedCopy(guid) ?? shown] as const)
+      ended.set(websocket_id, new Map(copies))
       lifetime.after(LATE_MS, () => ended.delete(websocket_id))
       putBackFrom(websocket_id)
     },

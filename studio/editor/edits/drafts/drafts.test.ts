@@ -233,14 +233,21 @@ test('what a colleague does before it is written over again stays', async () => 
   expect(requests.at(-1)!.body).toMatchObject([{ value: 'new', note: 'newest' }])
 })
 
-test('an edit stays in sight until the colleague who had not heard of it has written it back', async () => {
-  const { drafts, edit, hear, requests, told, valueOf } = setUp()
+/** A colleague writes a block without having heard of the edit that was made here. */
+async function replaceUnheard(): Promise<Editor> {
+  const editor = setUp()
+  const { drafts, edit, hear, requests, told } = editor
   edit('a', 'mine')
   await pass()
   drafts.toldEdits.hear({ websocket_id: 'mine', message: told[0]!.message })
   await requests[0]!.answer()
   drafts.toldEdits.hear({ websocket_id: 'theirs', message: { blocks: [{ guid: 'a', fields: {} }] } })
   await hear('updated', 'theirs', block('a', { note: 'theirs', modified_user: 'ines' }))
+  return editor
+}
+
+test('an edit stays in sight until the colleague who had not heard of it has written it back', async () => {
+  const { hear, valueOf } = await replaceUnheard()
   expect(valueOf('a')).toBe('mine')
   // An agent tells nothing: whatever it writes counts.
   await hear('updated', 'no window', block('a', { modified_user: 'ines - AI' }))
@@ -248,13 +255,7 @@ test('an edit stays in sight until the colleague who had not heard of it has wri
 })
 
 test('where that window does not write it back, this one does', async () => {
-  const { drafts, edit, hear, requests, told } = setUp()
-  edit('a', 'mine')
-  await pass()
-  drafts.toldEdits.hear({ websocket_id: 'mine', message: told[0]!.message })
-  await requests[0]!.answer()
-  drafts.toldEdits.hear({ websocket_id: 'theirs', message: { blocks: [{ guid: 'a', fields: {} }] } })
-  await hear('updated', 'theirs', block('a', { note: 'theirs', modified_user: 'ines' }))
+  const { requests } = await replaceUnheard()
   await pass(10_000 + PAUSE)
   expect(requests[1]?.body).toMatchObject([{ value: 'mine', note: 'theirs' }])
 })
@@ -311,6 +312,23 @@ test('a write that was given up can still come late after the same was written a
   await hear('updated', 'mine', block('a', { value: 'old', modified_user: 'me' }))
   await pass()
   expect([valueOf('a'), requests.slice(1).map(sentIn)]).toEqual(['new', ['a=old', 'a=new', 'a=new']])
+})
+
+test('so it can after a colleague has brought back the same', async () => {
+  const { edit, hear, requests, valueOf } = setUp()
+  edit('a', 'old')
+  await pass()
+  await requests[0]!.fail(new NoAnswerError())
+  await pass()
+  await requests[1]!.answer()
+  await hear('updated', 'theirs', block('a', { value: 'old', note: 'theirs', modified_user: 'ines' }))
+  edit('a', 'new')
+  await hear('undo', 'theirs', block('a', { value: 'old' }))
+  await pass()
+  await requests[2]!.answer()
+  await hear('updated', 'mine', block('a', { value: 'old', modified_user: 'me' }))
+  await pass()
+  expect([valueOf('a'), sentIn(requests[3])]).toEqual(['new', 'a=new'])
 })
 
 test('nor does a late write bring back a block whose removal was saved', async () => {
@@ -426,24 +444,38 @@ test.each(['sent before', 'made since'])('a change that waits for a block type s
 })
 
 test.each([
-  ['done', false],
-  ['saved', true],
+  ['done since', false, false],
+  ['saved since', false, true],
+  ['done before, but not written yet', true, false],
 ])(
-  'what a colleague sent before leaving, and the cluster carries out late, takes back nothing %s since',
-  async (_, isSaved) => {
+  'what a colleague sent before leaving, and the cluster carries out late, takes back nothing %s',
+  async (_, isBefore, isSaved) => {
     const { blocks, drafts, edit, hear, notices, requests } = setUp()
-    drafts.broadcastLeft({ websocket_id: 'theirs' })
+    const leave = () => drafts.broadcastLeft({ websocket_id: 'theirs' })
+    if (!isBefore) leave()
     edit('a', 'mine')
+    if (isBefore) leave()
     await pass()
     await requests[0]!.answer()
     if (isSaved) await hear('updated', 'system', block('a', { value: 'mine' }))
-    await pass(10_000)
+    await pass(20_000)
     await hear('updated', 'theirs', block('a', { label: 'theirs', modified_user: 'ines' }))
     await pass(10_000)
     expect(requests[1]!.body).toMatchObject([{ value: 'mine', label: 'theirs' }])
     expect([blocks.records.get('a'), notices]).toMatchObject([{ value: 'mine', label: 'theirs' }, []])
   },
 )
+
+test('nor does it bring back what was reset here since', async () => {
+  const { blocks, drafts, hear, requests, valueOf } = setUp()
+  blocks.put([block('a', { value: 'reset', modified_user: 'me' })])
+  drafts.broadcastLeft({ websocket_id: 'theirs' })
+  await hear('undo', 'mine', block('a'))
+  await hear('updated', 'theirs', block('a', { value: 'reset', label: 'theirs', modified_user: 'ines' }))
+  await pass()
+  expect([valueOf('a'), requests[0]!.body[0]!.value]).toEqual([undefined, undefined])
+  expect(requests[0]!.body).toMatchObject([{ label: 'theirs' }])
+})
 
 type Rows = Awaited<ReturnType<typeof getActions>>
 const THEIRS = block('a', { label: 'theirs', modified_user: 'ines' })
@@ -607,6 +639,27 @@ test('what was reset while there was no connection does not come back with an ed
   await pass(0)
   expect(blocks.records.get('a')).toMatchObject({ value: 'mine' })
   expect(blocks.records.get('a')).not.toHaveProperty('note')
+})
+
+test.each<[how: string, does: (editor: Editor, theirs: ActionRecord) => Promise<unknown>]>([
+  ['found after a lost connection', readRows],
+  ['heard', ({ hear }, theirs) => hear(theirs.modified_user ? 'updated' : 'undo', 'theirs', theirs)],
+])('work of a colleague that an edit takes in is known as theirs, until they reset it: %s', async (_, does) => {
+  const editor = setUp()
+  const { blocks, drafts, undo } = editor
+  const withValue = (value: string) => ({ value, in_pins: [{ in_id: 'x', value }] })
+  const saved = block('a', withValue('saved'))
+  blocks.put([saved])
+  blocks.put([{ ...saved, ...withValue('hers'), modified_user: 'ines' }])
+  drafts.updateActionWithData({ ...blocks.records.get('a')!, ...withValue('mine') })
+  await does(editor, saved)
+  expect([...drafts.othersIn(['a'])]).toEqual([])
+  undo.undoRecent()
+  expect(blocks.records.get('a')).toMatchObject(withValue('saved'))
+  undo.redoRecent()
+  await does(editor, { ...saved, label: 'hers', modified_user: 'ines' })
+  expect(blocks.records.get('a')).toMatchObject({ value: 'mine', label: 'hers' })
+  expect([...drafts.othersIn(['a'])]).toEqual([['ines', 1]])
 })
 
 test('so is an edit of blocks that the cluster failed to read, once it can', async () => {

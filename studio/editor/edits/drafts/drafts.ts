@@ -29,7 +29,9 @@ import { emptyValidationState, heldGuids, refusedGuids } from './validation-stat
 import { createWrites } from './writes'
 import type { Shown } from './glossary'
 
-export type DraftsOptions = Foundation & { journal: Pick<Journal, 'next' | 'record' | 'isAsSaved' | 'savePoint'> }
+export type DraftsOptions = Foundation & {
+  journal: Pick<Journal, 'next' | 'rebase' | 'record' | 'isAsSaved' | 'savePoint'>
+}
 
 /**
  * The room between the canvas and the cluster: it keeps the two alike, and knows nothing of how blocks are drawn. The
@@ -65,6 +67,7 @@ export function createDrafts(options: DraftsOptions) {
     validation,
     kept,
     late,
+    authors,
     news: awaited,
     isAtHome,
     isConnected: () => isConnected,

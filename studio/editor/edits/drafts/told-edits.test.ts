@@ -23,7 +23,18 @@ function setUp() {
     windows.set(id, own)
     return own
   }
-  return { open, away }
+  return {
+    open,
+    leave(id: string): void {
+      windows.get(id)!.noteConnection(false)
+      away.add(id)
+    },
+    comeBack(id: string): Promise<void> {
+      away.delete(id)
+      windows.get(id)!.noteConnection(true)
+      return windows.get(id)!.catchUp()
+    },
+  }
 }
 
 const noted = (note: string, more: Partial<ActionRecord> = {}) => block('a', { note, ...more })
@@ -48,26 +59,22 @@ test('what was taken back before the cluster had answered is newer than the writ
 })
 
 test('who had no connection hears from the others what was told meanwhile', async () => {
-  const { open, away } = setUp()
+  const { open, leave, comeBack } = setUp()
   const [ines, mine] = ['ines', 'mine'].map(open)
   ines!.tell([{ base: noted('first'), copy: noted('second') }])
   ines!.noteAccepted('a')
-  mine!.noteConnection(false)
-  away.add('mine')
+  leave('mine')
   ines!.tell([{ base: noted('second'), copy: noted('first') }])
   expect(mine!.isNewer(noted('first'), UNHEARD, 'note', 'second')).toBeUndefined()
-  away.delete('mine')
-  mine!.noteConnection(true)
-  await mine!.catchUp()
+  await comeBack('mine')
   expect(mine!.isNewer(noted('first'), UNHEARD, 'note', 'second')).toBe(true)
 })
 
 test('when the connection is lost again while the others are asked, the next one asks for all that time', async () => {
-  const { open, away } = setUp()
+  const { open, leave, comeBack } = setUp()
   const [ines, mine] = ['ines', 'mine'].map(open)
   mine!.noteJoined('ines')
-  mine!.noteConnection(false)
-  away.add('mine')
+  leave('mine')
   ines!.tell([{ base: noted('first'), copy: noted('second') }])
   ines!.noteAccepted('a')
   await vi.advanceTimersByTimeAsync(5000)
@@ -76,28 +83,20 @@ test('when the connection is lost again while the others are asked, the next one
   await vi.advanceTimersByTimeAsync(100)
   mine!.noteConnection(false)
   await asked
-  away.delete('mine')
-  mine!.noteConnection(true)
-  await mine!.catchUp()
+  await comeBack('mine')
   expect(mine!.isNewer(noted('first'), UNHEARD, 'note', 'second')).toBe(false)
 })
 
 test('who has heard it from the others passes it on', async () => {
-  const { open, away } = setUp()
+  const { open, leave, comeBack } = setUp()
   const [ines, tomas, mine] = ['ines', 'tomas', 'mine'].map(open)
   for (const one of [tomas!, mine!]) one.noteJoined('ines')
-  const leave = (name: string, window = tomas!) => (window.noteConnection(false), away.add(name))
   leave('tomas')
   vi.advanceTimersByTime(5000)
-  leave('mine', mine)
+  leave('mine')
   ines!.tell([{ base: noted('first'), copy: noted('second') }])
-  const comeBack = (name: string, window: typeof tomas) => {
-    away.delete(name)
-    window!.noteConnection(true)
-    return window!.catchUp()
-  }
-  await comeBack('tomas', tomas)
-  away.add('ines')
-  await comeBack('mine', mine)
+  await comeBack('tomas')
+  leave('ines')
+  await comeBack('mine')
   expect(mine!.isNewer(noted('first'), UNHEARD, 'note', 'second')).toBe(false)
 })

@@ -11,6 +11,7 @@ import { createListeners } from '../../ground/listeners'
 import { cleanForWrite, readBlock } from '../../model/read-block'
 import type { ActionRecord } from '../../model/records'
 import { findingsFromRefusal, findingsFromWriteResult } from '../../model/findings'
+import type { Authors } from './authors'
 import type { AwaitedNews } from './awaited-news'
 import type { Base, EditState, Own, Shown, Theirs } from './glossary'
 import { wiredGuids } from '../../model/wires'
@@ -44,7 +45,8 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   validation: ValidationState
   kept: Pick<KeptEdits, 'edited' | 'sent' | 'accepted' | 'forget'>
   late: Pick<LateWrites, 'cameAs' | 'giveUp' | 'isEmpty' | 'under'>
-  journal: Pick<Journal, 'isAsSaved' | 'savePoint'>
+  journal: Pick<Journal, 'isAsSaved' | 'rebase' | 'savePoint'>
+  authors: Pick<Authors, 'noteJoined'>
   news: AwaitedNews
   toldEdits: Pick<ToldEdits, 'isNewer' | 'note' | 'noteAccepted' | 'tell'>
   /** The window still works on the cluster that these blocks are of, and for the same user. */
@@ -58,7 +60,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
  */
 export function createWrites(options: WritesOptions) {
   const { blocks, cluster, components, isReadOnly, username, validation, kept, late, journal, news, isAtHome } = options
-  const { isConnected, shapes, toldEdits } = options
+  const { authors, isConnected, shapes, toldEdits } = options
   /** Copies, not guids: they are written even when their canvas is closed by then. */
   const waiting = new Map<string, Own>()
   /** The blocks of the write that has no answer yet, with what others did to them since. */
@@ -254,16 +256,22 @@ export function createWrites(options: WritesOptions) {
     if (!base) return
     const { theirBase, complete } = stored.take(theirs, sender, late.under(theirs))
     const newsBase = withSavedValues(theirBase, theirs)
-    if (!theirs.modified_user && !theirs.is_removed) journal.savePoint.put(theirs)
-    // The base itself has been there before, and so is no sign of a late write.
-    if (!isSameBlock(theirs, base)) late.cameAs(theirs)
+    const isSettled = !theirs.modified_user
+    if (isSettled && !theirs.is_removed) {
+      journal.savePoint.put(theirs)
+      journal.rebase(theirBase, theirs)
+    }
+    // What is heard is somebody else's, and the base itself has been there before: neither is a late write from here.
+    if (sender === UNHEARD && !isSameBlock(theirs, base)) late.cameAs(theirs)
     const own = waiting.get(guid) ?? sent.get(guid) ?? (validation.held.has(guid) && blocks.records.get(guid))
     if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, complete))
     if (!own) return
     const joined = signed(components.rebuilt(joinEdits(base, own, complete), theirs), own.modified_user)
+    const isChanged = !isSameWork(cleanForWrite(own), cleanForWrite(joined))
+    if (isChanged || isSettled) authors.noteJoined(theirs)
     // Also where nothing has changed: the canvas stops showing what a colleague is typing when their text arrives.
     blocks.put([joined])
-    if (!isSameWork(cleanForWrite(own), cleanForWrite(joined))) {
+    if (isChanged) {
       kept.edited([{ before: theirs, after: joined }])
       if (isOnItsWay(guid)) queue([joined])
     }

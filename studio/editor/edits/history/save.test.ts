@@ -14,7 +14,7 @@ import { createJournal } from '../journal/journal'
 import { createSave, notSavedText } from './save'
 
 /** A cluster that answers a save when the test tells it to. */
-function setUp({ held = [] as string[], canSave = true, timelineMode = false } = {}) {
+function setUp({ held = [] as string[], waiting = [] as string[], canSave = true, timelineMode = false } = {}) {
   const hub = createEventhub()
   const notices: string[] = []
   hub.on('notifications:open', ({ body }) => void notices.push(String(body)))
@@ -34,7 +34,7 @@ function setUp({ held = [] as string[], canSave = true, timelineMode = false } =
   }
   const drafts = {
     drain: async () => true,
-    isPending: (guid: string) => held.includes(guid),
+    isPending: (guid: string) => [...held, ...waiting].includes(guid),
     othersIn: (guids: Iterable<string>) => new Map([...guids].includes('shared') ? [['ines', 1]] : []),
     updateBlueprint: async () => {},
     validation,
@@ -135,8 +135,11 @@ test('a save whose connection is lost before it is sent waits for what others di
   await saving
 })
 
-test('a save that takes work of a colleague along says whose', async () => {
-  const { asked, put, save, notices } = setUp()
+test.each([
+  ['', []],
+  [', also of a block with a newer edit', ['shared']],
+])('a save that takes work of a colleague along says whose%s', async (_, waiting) => {
+  const { asked, put, save, notices } = setUp({ waiting })
   put('shared', 'me')
   const saving = save()
   await pass()

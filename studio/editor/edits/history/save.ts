@@ -77,9 +77,9 @@ export function createSave(options: SaveOptions) {
           return others.length ? { ...operation, others } : operation
         })
         const revisions = operations.length ? [revisionRecord(operations)] : []
-        const others = othersWork(drafts.othersIn(sent.map(({ _meta }) => _meta.guid)), people)
-        hub.emit('bp:save:started')
         const all = [...new Set([...guids, ...sent.map(({ _meta }) => _meta.guid)])]
+        const others = othersWork(drafts.othersIn(all), people)
+        hub.emit('bp:save:started')
         const request = cluster.request('POST', path, { body: { guids: all, commit_message: '', revisions } })
         return settle(sent, others, await within(ANSWER_MS, request))
       } catch (error) {

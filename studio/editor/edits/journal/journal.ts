@@ -2,7 +2,8 @@ import { shallowReactive } from 'vue'
 import { createListeners } from '../../ground/listeners'
 import type { ActionRecord } from '../../model/records'
 import { describeOperations } from './descriptions'
-import { diffFields, type FieldChange } from './fields'
+import { diffFields, isSameValue, type FieldChange } from './fields'
+import { rebased } from './rebased'
 import { createSavePoint } from './save-point'
 
 export type EditKind = 'create' | 'delete' | 'update' | 'move' | 'connect'
@@ -127,6 +128,19 @@ export function createJournal() {
     /** Notes that this step was undone or redone. */
     move(direction: 'undo' | 'redo'): void {
       become({ ...content, currentIndex: content.currentIndex + (direction === 'undo' ? -1 : 1) })
+    },
+
+    /** Others have saved or reset a block while edits of it were on their way: these stand on what is there since. */
+    rebase(base: ActionRecord, settled: ActionRecord): void {
+      if (!diffFields(base, settled).length) return
+      const transactions = content.transactions.map((step) => {
+        const at = step.operations.findIndex(({ actionGuid }) => actionGuid === settled._meta.guid)
+        const earlier = step.operations[at]
+        const operation = earlier && rebased(earlier, base, settled)
+        if (!operation || isSameValue(operation, earlier)) return step
+        return { ...step, id: crypto.randomUUID(), operations: step.operations.with(at, operation) }
+      })
+      become({ ...content, transactions })
     },
 
     clear: (): void => become(EMPTY),
