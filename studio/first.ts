@@ -1,6 +1,7 @@
 import '#core/cluster/cluster-socket'
 import { askFirst, resumeSession } from './frame/sign-in/resume'
 import { isEmbedPreview } from '#core/blueprints/embed-preview'
+import { removeSplash } from '#core/window/splash'
 import { ensureStorage, keepSessionApart } from '#core/window/window-storage'
 import { askAhead } from './editor/canvas/loading/ahead'
 
@@ -13,7 +14,7 @@ ensureStorage()
 if (isEmbedPreview()) {
   keepSessionApart()
   // The page around it says that the preview is on its way.
-  document.getElementById('splash')?.remove()
+  removeSplash()
 }
 // The router reads this entry when it is loaded. Without it an error is caught there, for which the browser reads the
 // router's whole file once more.

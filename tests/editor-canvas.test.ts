@@ -64,3 +64,35 @@ it('after a search the keyboard goes on from the block that was found', async ()
   }
   expect(new Set(found).size).toBe(2)
 })
+
+it('the canvas is painted up to its edge in each frame in which the room for it grows or shrinks', async () => {
+  const seen = await page.evaluate(async () => {
+    const main = document.querySelector('.main-print')!
+    const paper = main.querySelector(':scope > canvas') as HTMLCanvasElement
+    const gaps: string[] = []
+    let frames = 0
+    // Called after the editor has heard of the new size, and before anybody sees it.
+    const size = new ResizeObserver(() => {
+      const [room, painted] = [main.getBoundingClientRect(), paper.getBoundingClientRect()]
+      const scale = paper.width / painted.width
+      const x = Math.floor((room.right - painted.left) * scale) - 1
+      const top = Math.ceil((room.top - painted.top) * scale)
+      const { data } = paper.getContext('2d')!.getImageData(x, top, 1, Math.floor(room.height * scale))
+      // What was never painted is black.
+      const isBlank = data.some((_, at) => at % 4 === 0 && !data[at] && !data[at + 1] && !data[at + 2])
+      if (isBlank || Math.abs(scale - devicePixelRatio) > 0.001) gaps.push(`${room.width} of ${painted.width}`)
+      frames++
+    })
+    size.observe(main)
+    const app = document.getElementById('app')!
+    for (const free of [560, 540, 500, 440, 360, 380, 420, 300, 100, 0, 500, 0]) {
+      await new Promise(requestAnimationFrame)
+      app.style.marginRight = `${free}px`
+    }
+    await new Promise(requestAnimationFrame)
+    size.disconnect()
+    app.style.marginRight = ''
+    return { frames, gaps }
+  })
+  expect(seen).toEqual({ frames: 12, gaps: [] })
+})

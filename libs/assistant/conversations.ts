@@ -1,6 +1,9 @@
 // What pages ask of their conversations with the Assistant, and what they are answered.
 import type { AttachmentKind, SetupState } from './engines'
 
+/** What goes beyond this in a message never reaches the Assistant. */
+export const MAX_MESSAGE_CHARS = 20_000
+
 export interface ConversationSummary {
   id: string
   title: string

@@ -1,3 +1,4 @@
+import { MAX_MESSAGE_CHARS } from '#libs/assistant/conversations'
 import type { SetupState } from '#libs/assistant/engines'
 import type { NewEvent } from '#libs/assistant/events'
 import { messageOf } from '#libs/values'
@@ -19,7 +20,6 @@ import type { Grants } from '../gate/grants'
 import type { Route } from './route'
 import type { EngineSetup } from '../engines/setup'
 
-const MAX_MESSAGE_CHARS = 20_000
 const MAX_QUEUED = 5
 /** How many conversations of a cluster work at once. Helpers take no place of the operator's own. */
 export const MAX_LIVE = { conversations: 4, helpers: 5 }

@@ -65,6 +65,21 @@ test('Enter sends, Escape stops and then closes, and the up arrow brings the las
   expect([count('assistantSend'), isOpen.value]).toEqual([1, false])
 })
 
+test('a text that is too long to send stays in the box whole, and says so', async () => {
+  const { button, count, field, press, type } = open()
+  const status = () => Array.from(document.querySelectorAll('[role=status]'), ({ textContent }) => textContent).join('')
+  const text = 'word '.repeat(5000)
+  await type(text)
+  press('Enter')
+  button.click()
+  expect([count('assistantSend'), field.value, field.maxLength]).toEqual([0, text, -1])
+  expect(status()).toMatch(/^This is too long to send: it has 24,999 characters/)
+  await type(text.slice(0, 20_000))
+  expect(status()).toBe('')
+  press('Enter')
+  await vi.waitFor(() => expect(count('assistantSend')).toBe(1))
+})
+
 test('a double click on "Send" sends a message and does not stop it', async () => {
   const { button, count, type } = open()
   const click = (detail: number) => button.dispatchEvent(new MouseEvent('click', { detail, bubbles: true }))

@@ -1,4 +1,4 @@
-import type { AttachmentTicket } from '#libs/assistant/conversations'
+import { MAX_MESSAGE_CHARS, type AttachmentTicket } from '#libs/assistant/conversations'
 import type { Lifetime } from '#core/events/lifetime'
 import { computed, nextTick, shallowRef, watch, type ComputedRef, type Ref } from 'vue'
 import { createAttachments, type Attachments } from './attachments'
@@ -15,6 +15,8 @@ export interface Composer {
   /** The field for the text, while it is drawn. */
   readonly field: Ref<HTMLTextAreaElement | null>
   readonly canSend: ComputedRef<boolean>
+  /** The sentence that says so of a message that can't be sent for its length, else an empty text. */
+  readonly tooLong: ComputedRef<string>
   /** The Assistant or one of its helpers is at work, and can be stopped. */
   readonly canStop: ComputedRef<boolean>
   /** Puts a text, and files, below what is written already, and the keyboard there. Nothing is sent. */
@@ -47,6 +49,12 @@ export function createComposer({
   const attachments = createAttachments({ cluster, lifetime })
   const { files, arriving } = attachments
   const words = keepWords({ text, thread, lifetime })
+  const tooLong = computed(() => {
+    const { length } = text.value.trim()
+    if (length <= MAX_MESSAGE_CHARS) return ''
+    const [has, most] = [length, MAX_MESSAGE_CHARS].map((count) => count.toLocaleString('en'))
+    return `This is too long to send: it has ${has} characters, and a message takes ${most} at most.`
+  })
   const countFiles = () => files.value.length + arriving.value.length
   /** A message that waits to be sent. */
   let due: { talk: Talk; text: string; files: number } | null = null
@@ -75,6 +83,7 @@ export function createComposer({
     attachments,
     field,
     canSend: computed(() => Boolean(text.value.trim() || countFiles())),
+    tooLong,
     canStop: thread.read(({ transcript, lanes, lead }) => {
       const helpers = lead ? [] : [...lanes.values()].map((lane) => lane.transcript)
       return transcript.busy || helpers.some(({ busy, waitingFor }) => busy || waitingFor)
@@ -87,6 +96,7 @@ export function createComposer({
     },
     focus,
     send() {
+      if (tooLong.value) return
       const talk = thread.talk.value
       due = { talk, text: text.value, files: countFiles() }
       sendDue()

@@ -162,6 +162,8 @@ test('a report says how much room there is, and whether something covers the pla
   const menu = document.createElement('div')
   const lowerLeft = (x: number, y: number) => (x < 100 && y > 100 ? menu : slot)
   expect(isCovered(slot, box({ width: 300, height: 200 }), lowerLeft)).toBe(true)
+  const menuOfFoot = (x: number, y: number) => (x > 100 && y > 190 ? menu : slot)
+  expect(isCovered(slot, box({ width: 300, height: 200 }), menuOfFoot)).toBe(true)
   expect(isCovered(slot, box({ width: 300, height: 200 }), () => null)).toBe(false)
   expect(isCovered(slot, box({ width: 300, height: 10 }), () => menu)).toBe(false)
 })

@@ -13,6 +13,8 @@ const PROBES = [
   [0.5, 0.85],
   [0.9, 0.85],
   [0.5, 0.15],
+  // The menus of the foot reach up to here.
+  [0.9, 0.99],
 ] as const
 
 const toHalf = (pixels: number): number => Math.round(pixels * 2) / 2

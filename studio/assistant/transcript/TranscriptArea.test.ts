@@ -90,6 +90,20 @@ test('a message that was not sent goes back to the box with its files', async ()
   expect(add.mock.calls).toEqual([['again', files]])
 })
 
+test('only the newest failure offers to try again', async () => {
+  const failed: NewEvent[] = [
+    { type: 'error', code: 'engine-new-tool' },
+    { type: 'turn-done', ok: false, stopped: false },
+  ]
+  const offers = () => Array.from(document.querySelectorAll('.entry'), (row) => row.querySelectorAll('button').length)
+  await hear(user('one'), ...failed)
+  expect(offers()).toEqual([0, 1])
+  await hear(user('two'), ...failed)
+  expect(offers()).toEqual([0, 0, 0, 1])
+  await hear(user('three'), { type: 'text', text: 'Done.' }, { type: 'turn-done', ok: true, stopped: false })
+  expect(offers()).toEqual([0, 0, 0, 0, 0, 0])
+})
+
 test('tells what is going on, when that takes long, and offers to stop it', async () => {
   vi.spyOn(dock.messages, 'stop').mockReturnValue()
   const line = () => document.querySelector<HTMLElement>('.doing')?.innerText ?? ''

@@ -76,8 +76,12 @@ export function createStage(options: StageOptions) {
   let unready = 4
   let stopWaiting = () => {}
   let background = ''
-  /** What the canvas shows: the view, the margin around it, and blocks without an element. Null if out of date. */
-  let painted: { view: View; ahead: number; bare: ReadonlySet<DrawnBlock>; isCovered: boolean } | null = null
+  /**
+   * What the canvas shows: the view, the margin around it, how far to the right and down it reaches, and blocks without an
+   * element. Null if out of date.
+   */
+  let painted: { view: View; ahead: number; end: Point; bare: ReadonlySet<DrawnBlock>; isCovered: boolean } | null =
+    null
 
   /** Whether blocks of the last painting still lack their elements. */
   let isAwaited = false
@@ -161,13 +165,13 @@ export function createStage(options: StageOptions) {
 
   function isStillPainted({ x, y, zoom }: View): boolean {
     if (!painted || painted.isCovered !== isCovered) return false
-    const { view, ahead, bare } = painted
+    const { view, ahead, end, bare } = painted
     const scale = zoom / view.zoom
     const isStretched = motion.now === 'zooming' && scale < STRETCH && performance.now() < restsUntil
     if (scale !== 1 && !isStretched) return false
-    const covers = (now: number, before: number, length: number) =>
-      now <= (before + ahead) * scale && now + (length + ahead - before) * scale >= length
-    if (!covers(x, view.x, size.width) || !covers(y, view.y, size.height)) return false
+    const covers = (now: number, before: number, end: number, length: number) =>
+      now <= (before + ahead) * scale && now + (end - before) * scale >= length
+    if (!covers(x, view.x, end.x, size.width) || !covers(y, view.y, end.y, size.height)) return false
     // Blocks without an element must be in the picture: elements that were out of view may have gone.
     return isCovered || scene.blocksIn(seenBox()).every((block) => elements.comes(block.guid) || bare.has(block))
   }
@@ -179,7 +183,7 @@ export function createStage(options: StageOptions) {
     const seen = seenBox(ahead, view)
     const blocks = scene.blocksIn(seen)
     const bare = isCovered ? blocks : blocks.filter(({ guid }) => !elements.comes(guid))
-    painted = { view, ahead, bare: new Set(bare), isCovered }
+    painted = { view, ahead, end: paintedEnd(ahead), bare: new Set(bare), isCovered }
     if (isZooming) rest()
     isAwaited = true
     brush.save()
@@ -281,6 +285,13 @@ export function createStage(options: StageOptions) {
     brush.transform(zoom, 0, 0, zoom, x, y)
   }
 
+  /** Where a painting ends, in window pixels. While the window changes, the canvas may be too small for the whole margin. */
+  function paintedEnd(ahead: number): Point {
+    const { width, height } = page!.canvas
+    const end = (length: number, pixels: number) => Math.min(length + ahead, Math.ceil(pixels / size.ratio) - margin)
+    return { x: end(size.width, width), y: end(size.height, height) }
+  }
+
   /** The box that the window shows, with a margin in window pixels on each side. */
   function seenBox(margin = 0, { x, y, zoom } = camera.view): Box {
     return {
@@ -299,19 +310,33 @@ export function createStage(options: StageOptions) {
   }
 
   function measure(): void {
-    const { clientWidth: width, clientHeight: height } = page!.main
+    const { main, canvas } = page!
+    const { clientWidth: width, clientHeight: height } = main
+    const isSharp = size.ratio === devicePixelRatio
     // The observer reports the first size a second time.
-    if (size.width === width && size.height === height && size.ratio === devicePixelRatio) return
+    if (size.width === width && size.height === height && isSharp) return
     size = { width, height, ratio: devicePixelRatio }
-    redraw()
+    // Other pixels, as on another screen, need another canvas.
+    if (!isSharp) canvas.width = 0
+    if (canvas.hidden) return redraw()
+    // The window grows over what was painted ahead, as in a pan. Where that ends, it is painted before anybody sees it.
+    motion.note(motion.now === 'still' ? 'panning' : motion.now)
+    cancelAnimationFrame(frame)
+    draw()
   }
 
-  /** Fits the canvas to the window. Only when needed, since a new size empties it. */
+  /**
+   * Fits the canvas to the window. Only when needed, since a new size empties it and takes memory: one that is a little too
+   * large stays, and while the window grows, the margin makes up for a canvas that is too small.
+   */
   function fit(): void {
     const { canvas } = page!
     const [width, height] = [size.width + 2 * margin, size.height + 2 * margin]
     const [across, down] = [Math.floor(width * size.ratio), Math.floor(height * size.ratio)]
-    if (canvas.width === across && canvas.height === down) return
+    const spare = margin * size.ratio
+    const missing = motion.now === 'panning' ? spare : 0
+    const fits = (pixels: number, wanted: number) => pixels >= wanted - missing && pixels <= wanted + 2 * spare
+    if (fits(canvas.width, across) && fits(canvas.height, down)) return
     canvas.width = across
     canvas.height = down
     Object.assign(canvas.style, {
