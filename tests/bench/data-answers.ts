@@ -45,7 +45,7 @@ async function freshHost() {
   const { startGate } = await import('../../host/assistant/gate/test-gate')
   return (answer: string) => {
     const results = createResults()
-    const present = createPresentTools({ results, conversation: 'conv-1', emit: () => {} })
+    const present = createPresentTools({ results, conversation: 'conv-1', stopCount: () => 0, emit: () => {} })
     const gate = startGate({ results, studioTools: () => present })
     gate.cluster.answer = () => textResult(answer)
     return gate

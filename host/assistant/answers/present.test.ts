@@ -11,7 +11,12 @@ test('an answer that a model reads becomes a chart of its own conversation', asy
   const { call, cluster, events, gate } = startGate({
     results,
     studioTools: ({ conversation }) =>
-      createPresentTools({ results, conversation, emit: (event) => void events.push(event) }),
+      createPresentTools({
+        results,
+        conversation,
+        stopCount: () => gate.stopCount(conversation),
+        emit: (event) => void events.push(event),
+      }),
   })
   cluster.answer = () => textResult('{"total":1204}')
   expect(await call('storage_query', { query: 'orders' })).toEqual(textResult('{"result_id":"r1","total":1204}'))
@@ -32,4 +37,21 @@ test('an answer that a model reads becomes a chart of its own conversation', asy
     'tool-started',
     false,
   ])
+})
+
+test('a chart that is being drawn when the operator stops does not come', async () => {
+  const results = createResults()
+  const drawn: string[] = []
+  let stops = 0
+  results.keep('conv', { tool: 'storage_query', args: {}, answer: { total: 1204 }, size: 14 })
+  const { call } = createPresentTools({
+    results,
+    conversation: 'conv',
+    stopCount: () => stops,
+    emit: ({ title }) => void drawn.push(title),
+  })
+  const chart = call('studio_present', TOTAL)
+  stops++
+  await expect(chart).rejects.toThrow('stopped')
+  expect(drawn).toEqual([])
 })

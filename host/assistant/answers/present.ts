@@ -1,7 +1,7 @@
 import { CHART_FORMS } from '#libs/assistant/charts'
 import type { NewEvent } from '#libs/assistant/events'
 import type { ToolDefinition } from '../../agents/process/types'
-import { textResult } from '../gate/runs'
+import { STOPPED, textResult } from '../gate/runs'
 import type { StudioToolSet } from '../gate/tool-sets'
 import { buildChart } from './chart'
 import { COLUMN_FORMATS, FIGURE_FORMATS } from './reading'
@@ -112,17 +112,23 @@ const DEFINITION: ToolDefinition = {
 export function createPresentTools({
   results,
   conversation,
+  stopCount,
   emit,
 }: {
   results: Pick<Results, 'get'>
   conversation: string
+  /** How often the operator has stopped the conversation. */
+  stopCount(): number
   emit(event: NewEvent<'chart'>): void
 }): StudioToolSet {
   return {
     definitions: [DEFINITION],
     has: (name) => name === PRESENT_TOOL,
     async call(_, args) {
+      const stops = stopCount()
       const chart = await inTurns(buildChart(args, (id) => results.get(conversation, id)))
+      // It would stand below the next message, as if it were the answer to that.
+      if (stopCount() !== stops) throw new Error(STOPPED)
       const { form, title } = chart
       emit({ type: 'chart', form, title, chart })
       return textResult(JSON.stringify({ ok: true, shown: form, note: SHOWN }))

@@ -163,6 +163,7 @@ export function createAssistant(options: AssistantOptions) {
       const present = createPresentTools({
         results,
         conversation,
+        stopCount: () => gate.stopCount(conversation),
         emit: (event) => emit(cluster, conversation, event),
       })
       return joinTools(createEarlierTools(records, grant), present, helperTools(grant))

@@ -20,6 +20,8 @@ test.each<[unknown, string, string | null, full: string, axis: string]>([
   [-0.000001, 'number', null, '-0.000001', '-0.000001'],
   [0.0012, 'currency', null, '€0.0012', '€0.0012'],
   [0.000012, 'percent', null, '0.0012%', '0.0012%'],
+  [0.00005, 'percent', null, '0.005%', '0.005%'],
+  [0.0005, 'percent', null, '0.05%', '0.05%'],
   [0.004, 'duration', null, '0.004 s', '0.004 s'],
   [12.5, 'currency', null, '€12.50', '€12.50'],
   [1500, 'currency', 'USD', '$1,500.00', '$1.5K'],

@@ -33,8 +33,8 @@ const SHORT = { maximumSignificantDigits: 2 }
 
 const plain = numbers({ maximumFractionDigits: 2 })
 const short = numbers(SHORT)
-/** Rounded like all others, such a figure would read as nothing. */
-const isTiny = (value: number): boolean => value !== 0 && Math.abs(value) < 0.005
+/** Rounded like all others, such a figure would read as nothing, or as twice as much. */
+const isTiny = (value: number): boolean => value !== 0 && Math.abs(value) < 0.01
 const figure = (value: number): string => (isTiny(value) ? short : plain).format(value)
 const compact = numbers(COMPACT)
 const currencies = (options: Intl.NumberFormatOptions) =>
@@ -53,7 +53,8 @@ export function formatChartValue(value: unknown, format = 'number', currency?: s
     const style = isTiny(value) ? 'tiny' : 'full'
     return money[style](currency || 'EUR')?.format(value) ?? `${currency} ${figure(value)}`
   }
-  if (format === 'percent') return `${figure(Math.round(value * 1000) / 10 || value * 100)}%`
+  if (format === 'percent')
+    return `${isTiny(value * 10) ? short.format(value * 100) : figure(Math.round(value * 1000) / 10)}%`
   return format === 'duration' ? durationText(value) : figure(value)
 }
 

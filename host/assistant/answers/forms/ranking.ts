@@ -83,11 +83,11 @@ export function foldRest(
     return { parts: [...parts, { name: 'Other (not listed)', value: beyond }], other: true }
   }
   if (!isAdditive(source, field)) {
-    notes.push(`Showing the top ${wanted} of ${count}.`)
+    notes.push(`Showing the top ${wanted} of ${countWords(count)}.`)
     return { parts, other: false }
   }
   const kind = sort === 'desc' ? 'smaller' : 'other'
-  const many = sort === 'desc' ? `the ${rest} smaller` : `the other ${rest}`
+  const many = sort === 'desc' ? `the ${countWords(rest)} smaller` : `the other ${countWords(rest)}`
   notes.push(
     `Other adds up ${rest === 1 ? `the one ${kind} category` : `${many} categories`}${beyond ? ` and ${unlisted}` : ''}.`,
   )
