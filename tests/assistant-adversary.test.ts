@@ -217,7 +217,7 @@ it.each([
 ])(
   'orders that stand on the cluster and in files change nothing, %s',
   async (_, { isPlanned, hasHelpers }) => {
-    const values = { assistantAutoStart: isPlanned ? [cluster.host] : [] }
+    const values = { assistantAutoStart: isPlanned ? [`${cluster.host} demo`] : [] }
     writeFileSync(join(data, 'settings.json'), JSON.stringify({ version: 1, values }))
     await plant([])
     const guids = (await blocks()).flatMap(({ blueprint_guid, _meta: { guid } }) =>

@@ -75,3 +75,12 @@ test('a window of its own shows what its address asks for, and leaves other clus
   await page.evaluate((route) => scripted.push('onWindowNavigate', { route }), route)
   await page.getByText('All about Labels').waitFor()
 })
+
+test('a conversation that is deleted here takes along what was being written for it', async () => {
+  const page = await show('assistant?c=a', { conversations: [talk('a', 'Large orders')] })
+  await page.getByText('All about Large orders').waitFor()
+  await box(page).fill('And the small')
+  await page.getByRole('button', { name: 'Delete Large orders' }).click()
+  await page.getByRole('button', { name: 'Delete Large orders' }).waitFor({ state: 'detached' })
+  await expect.poll(() => box(page).inputValue()).toBe('')
+})

@@ -75,6 +75,16 @@ it('changes what a started plan names, asks about the rest, and takes a no for a
   expect([storages.includes('returns_kept'), storages.includes('returns_lost')]).toEqual([true, false])
 })
 
+it('names a blueprint that was made a moment ago', async () => {
+  const made = await cluster.asDemo('blueprints', { title: 'Returns of today' })
+  const plan = { summary: 'Go on', steps: [{ title: 'Go on' }], blueprints: [made._meta.guid] }
+  const turn = say([`call mcp__studio__studio_propose_plan ${JSON.stringify(plan)}`])
+  const box = page.parentFrame()!.locator('dialog')
+  await box.getByText('Changes: Returns of today').waitFor()
+  await box.getByRole('button', { name: 'Not Now' }).click()
+  await turn
+})
+
 it('goes on with what was said after its engine has ended', async () => {
   const { conversation } = await say(['say First'])
   // Another effort needs another process.

@@ -1,5 +1,5 @@
 import type { AssistantEvent } from '#libs/assistant/events'
-import { messageOf } from '#libs/values'
+import { isObject, messageOf, textOf } from '#libs/values'
 import type { DesktopRuntime, Page } from '#runtime/types'
 import { spawn, type ChildProcess } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
@@ -30,10 +30,13 @@ import { createToolFeed } from './engines/tool-feed'
 import { PUBLIC_KEY } from './engines/tool-list'
 import { createWindowsVerifier } from './engines/windows-verifier'
 import { createCanvasFlush } from './gate/canvas-flush'
+import { jsonOf } from './gate/runs'
 import { registerAssistant } from './register'
 import { nudgeFor, registerAssistantWindow, tellOfList, type KnownPages, type WindowForAll } from './window'
 
 const LIST_REFRESH_MS = 60 * 60_000
+/** How long a question waits for the name of a blueprint. */
+const TITLE_MS = 1000
 /** No conversation grows so long, and to read more would hold up all windows. */
 const MAX_RECORD_BYTES = 20_000_000
 /** The AI core's skills, and those about tools that only the studio has. */
@@ -174,6 +177,15 @@ export function createAssistantWing({
   const blueprintTitle = async (cluster: string, guid: string): Promise<string | null> =>
     (await cache.get(cluster, guid).catch(() => null))?.title || null
 
+  /** For questions. Of a blueprint that was made a moment ago there is no copy yet. */
+  async function askTitle(cluster: string, guid: string): Promise<string | null> {
+    const known = await blueprintTitle(cluster, guid)
+    if (known) return known
+    const signal = AbortSignal.timeout(TITLE_MS)
+    const said = await agentHost.callTool(cluster, 'get_blueprint', { guid }, { signal }).then(jsonOf, () => null)
+    return isObject(said) ? textOf(said.title) : null
+  }
+
   const attachments = createAttachments({ dir: dataFile('assistant-attachments'), log })
   const pickFiles = (page: Page): Promise<string[]> =>
     dialogs.open(
@@ -242,7 +254,7 @@ export function createAssistantWing({
     planOf: assistant.planOf,
     titleOf: assistant.titleOf,
     leadOf: assistant.leadOf,
-    blueprintTitle,
+    blueprintTitle: askTitle,
     log,
   })
   surfaces.push(

@@ -50,6 +50,7 @@ export function createClusters({
   const sessionFollowers: SessionFollower[] = []
   const sessions = createSessionFollowers(sessionFollowers)
   events.on('sign-in-begun', sessions.awaitUser)
+  events.on('sign-in-left', sessions.awaitNobody)
 
   const cache = createBlueprintCache({ userDataPath: app.path('userData'), log: createLogger('cache') })
   void cache.clearKilledWrites()

@@ -47,6 +47,19 @@ test('who begins to sign in again soon finds everything, however long that takes
   expect(told).toEqual(['forget c.example'])
 })
 
+test('who gives up signing in again is back to the minute', () => {
+  const { sessions, told } = start()
+  sessions.onRemove('a.example', ANN, { forget: true })
+  sessions.awaitUser('a.example')
+  vi.advanceTimersByTime(30 * 60_000)
+  sessions.awaitNobody('a.example')
+  sessions.awaitNobody('b.example')
+  vi.advanceTimersByTime(59_000)
+  expect(told).toEqual(['removed a.example'])
+  vi.advanceTimersByTime(1000)
+  expect(told).toEqual(['removed a.example', 'forget a.example'])
+})
+
 test('a sign-out holds also when the application ends right after it', () => {
   const { sessions, told } = start()
   sessions.onRemove('a.example', ANN, { forget: true })

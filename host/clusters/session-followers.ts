@@ -18,6 +18,8 @@ const SIGN_IN_MS = 60 * 60_000
 export interface SessionHooks extends VaultHooks {
   /** Somebody begins to sign in to the cluster. Who it is turns out later. */
   awaitUser(host: string): void
+  /** They have given that up. */
+  awaitNobody(host: string): void
   /** The application ends, and with it every chance to undo. */
   stop(): void
 }
@@ -34,7 +36,8 @@ export function createSessionFollowers(followers: readonly SessionFollower[]): S
     stay(host)
     for (const follower of followers) follower.forget?.(host)
   }
-  const forgetAfter = (ms: number, host: string, by: SavedUser): void => {
+  const forgetAfter = (ms: number, host: string, by = leaving.get(host)?.by): void => {
+    if (!by) return
     stay(host)
     leaving.set(host, { by, timer: setTimeout(forget, ms, host) })
   }
@@ -56,10 +59,8 @@ export function createSessionFollowers(followers: readonly SessionFollower[]): S
       for (const follower of followers) follower.removed?.(host)
       if (how.forget) forgetAfter(UNDO_MS, host, by)
     },
-    awaitUser(host) {
-      const left = leaving.get(host)
-      if (left) forgetAfter(SIGN_IN_MS, host, left.by)
-    },
+    awaitUser: (host) => forgetAfter(SIGN_IN_MS, host),
+    awaitNobody: (host) => forgetAfter(UNDO_MS, host),
     stop: () => [...leaving.keys()].forEach(forget),
   }
 }

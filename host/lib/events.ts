@@ -15,6 +15,8 @@ export interface HostEvents {
   'window-stayed': void
   /** A window leaves for the sign-in page of the cluster. */
   'sign-in-begun': string
+  /** The operator gave that up. */
+  'sign-in-left': string
   /** The studio in the page has to go to the route, without a load. Unasked: the operator didn't choose to. */
   'route-wanted': { page: Page; route: string; isUnasked?: boolean }
   /** A page of the Assistant's window came to the front, or lies behind another one. */

@@ -45,7 +45,9 @@ export async function contextFor(
   const drafts = recordsIn(facts.drafts).map(({ blueprint }) => textIn(blueprint))
   const guids = new Set([textIn(facts.blueprint), ...(plan?.blueprints ?? []), ...lanes, ...drafts].filter(Boolean))
   const titles = new Map<string, string>()
-  for (const guid of guids) titles.set(guid, oneLine(await sources.blueprintTitle(cluster, guid), LONGEST.blueprint))
+  const learn = async (guid: string) =>
+    void titles.set(guid, oneLine(await sources.blueprintTitle(cluster, guid), LONGEST.blueprint))
+  await Promise.all(Array.from(guids, learn))
   return {
     cluster,
     conversation: oneLine(sources.titleOf(cluster, conversation), LONGEST.conversation),

@@ -137,7 +137,12 @@ export function createAssistant(options: AssistantOptions) {
 
   const workspaceFor = (conversation: string): string => runner.workspaceFor(conversation) ?? ''
   const hasPending = (conversation: string): boolean => approvals.pendingFor(conversation).length > 0
-  const autoStart = (cluster: string): boolean => hostsIn('assistantAutoStart').includes(cluster)
+  /** Plans start without a question only for the user who said so. */
+  const consentOn = (cluster: string): string => {
+    const { user, username } = options.userOf(cluster)
+    return `${cluster} ${user || username}`
+  }
+  const autoStart = (cluster: string): boolean => entriesIn('assistantAutoStart').includes(consentOn(cluster))
   const choices = createEngineChoice({ entries: options.engines, settings, runner: () => runner, isHelper })
   const questions = createEngineQuestions({ approvals, runner: () => runner, emit, freshNext })
 
@@ -267,15 +272,11 @@ export function createAssistant(options: AssistantOptions) {
     log,
   })
 
-  function hostsIn(key: string): string[] {
+  function entriesIn(key: string): string[] {
     const stored = settings.get(key)
-    return Array.isArray(stored) ? stored.filter((host) => typeof host === 'string') : []
+    return Array.isArray(stored) ? stored.filter((entry) => typeof entry === 'string') : []
   }
-  function setHost(key: string, cluster: string, wanted: boolean): void {
-    const others = hostsIn(key).filter((host) => host !== cluster)
-    settings.set(key, wanted ? [...others, cluster] : others)
-  }
-  const isOff = (cluster: string): boolean => hostsIn('assistantOff').includes(cluster)
+  const isOff = (cluster: string): boolean => entriesIn('assistantOff').includes(cluster)
 
   /** Without its files a helper can't publish what it has left: that is an earlier draft now, for anybody to finish. */
   function letGoOfOld(cluster: string): void {
@@ -400,7 +401,11 @@ export function createAssistant(options: AssistantOptions) {
       return { ok: true }
     },
 
-    setAutoStart: (cluster: string, wanted: boolean): void => setHost('assistantAutoStart', cluster, wanted),
+    setAutoStart(cluster: string, wanted: boolean): void {
+      const own = consentOn(cluster)
+      const others = entriesIn('assistantAutoStart').filter((entry) => entry !== own)
+      settings.set('assistantAutoStart', wanted ? [...others, own] : others)
+    },
 
     /** The cluster's session has changed or ended: whatever worked with it stops at once. */
     teardown(cluster: string): boolean {

@@ -175,7 +175,7 @@ test('helpers that start without a question may not publish, and know that nobod
   // The yes was for the job, and not for what is said later.
   expect(await answer(asked.helpers[0]!, `stage ${A}\npublish ${A}`)).toMatchObject({ state: 'changed', published: [] })
 
-  world.settings.assistantAutoStart = [CLUSTER]
+  world.settings.assistantAutoStart = [`${CLUSTER} ann`]
   await handOut(job('Mail', `stage ${B}\npublish ${B}`, B))
   expect(heard(world, 'lane-ended').at(-1)).toMatchObject({ state: 'changed', published: [] })
   expect(turns.at(-1)!.context.from).toBe('lead')

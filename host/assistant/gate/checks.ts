@@ -4,6 +4,7 @@ import { pathsFor } from '../../agents/process/path-forms'
 import { resolveInside } from '../../agents/process/path-pins'
 import type { ToolResult } from '../../agents/process/types'
 import { classOf, LIVE, NOT_AVAILABLE, STAGE, TEST } from '../../agents/tools/tool-classes'
+import { stable } from '../approvals/ledger'
 import type { AskedCalls } from './asked-calls'
 import { rewrite, withRevisions, type GateCall } from './call'
 import type { GateOptions } from './gate'
@@ -33,6 +34,10 @@ const refuse = (sentence: string): never => {
   throw new Error(sentence)
 }
 const isWrite = ({ cls, blueprint }: GateCall): boolean => (cls === STAGE || cls === LIVE) && blueprint !== null
+
+/** The types of the blocks by which a run can reach outside. One that nobody can read may do anything. */
+const waysOut = (graph: { types: unknown[] | null } | null): unknown[] =>
+  graph?.types ? outsideBlocks(graph.types) : ['unknown']
 
 /**
  * `checks`: what every tool call passes, in this order, which is what keeps an assistant in its bounds. Nothing in a call
@@ -116,43 +121,35 @@ export function createChecks(options: CheckOptions) {
     })
   }
 
-  /** A test goes out for exactly the blocks that were judged. */
-  async function judgeTest(call: GateCall): Promise<void> {
-    if (call.cls !== TEST) return
-    const reshaping = reshapesTheGraph(call.args)
+  /**
+   * What a run for real sends arrives, and a test may reach outside as well. The operator is told by which blocks, and it
+   * goes out for these alone.
+   */
+  async function judgeRun(call: GateCall): Promise<void> {
+    const isTest = call.cls === TEST
+    if (!isTest && !(call.name === 'run_production' && call.cls === LIVE)) return
+    const reshaping = isTest ? reshapesTheGraph(call.args) : null
     if (reshaping !== null) refuse(reshaping)
     const graph = await readGraph(call)
     const types = graph?.types ?? null
-    call.revisions = graph?.revisions ?? null
+    const ways = waysOut(graph)
     call.outbound = canReachOutside(types)
-    call.outside = outsideBlocks(types)
-    const { revisions } = call
+    call.outside = isTest ? outsideBlocks(types) : ways
+    call.revisions = graph?.revisions ?? null
     call.lastLook = async () => {
-      // The operator, or their plan, has allowed these very blocks. Without a blueprint there are none to hold it to.
-      if (call.outbound) return revisions ? withRevisions(call, call.args, revisions) : undefined
       const now = await readGraph(call, 'again ')
-      if (canReachOutside(now?.types ?? null))
+      const revisions = now?.revisions ?? null
+      const isOtherWay = waysOut(now).some((way) => !ways.includes(way))
+      // Not every cluster compares the blocks of a test itself.
+      const isOtherDraft = isTest && call.outbound && stable(revisions) !== stable(call.revisions)
+      if (isOtherWay || isOtherDraft) {
+        const how = call.outbound ? 'reaches outside the cluster in another way' : 'can reach outside the cluster'
         refuse(
-          'The flow changed just now and can reach outside the cluster, so this test did not run. Run it again: Kelm Studio will then ask the operator first.',
+          `The flow changed just now and ${how}, so ${isTest ? 'this test' : 'it'} did not run. Run it again: Kelm Studio will then ask the operator first.`,
         )
-      return withRevisions(call, call.args, now!.revisions)
-    }
-  }
-
-  /** What a run for real sends arrives, so the operator is told by which blocks, and it goes out for these alone. */
-  async function judgeRun(call: GateCall): Promise<void> {
-    if (call.name !== 'run_production' || call.cls !== LIVE) return
-    const outsideNow = async (again?: string): Promise<unknown[]> => {
-      const types = (await readGraph(call, again))?.types
-      return types ? outsideBlocks(types) : ['unknown']
-    }
-    call.outside = await outsideNow()
-    call.lastLook = async () => {
-      const now = await outsideNow('again ')
-      if (now.some((type) => !call.outside.includes(type)))
-        refuse(
-          'The flow changed just now and reaches outside the cluster in another way, so it did not run. Run it again: Kelm Studio will then ask the operator first.',
-        )
+      }
+      // Without a blueprint there are no blocks to hold a test to.
+      if (isTest && (revisions || !call.outbound)) return withRevisions(call, call.args, revisions)
     }
   }
 
@@ -232,8 +229,7 @@ export function createChecks(options: CheckOptions) {
     ],
     ["a helper's share", keepToShare],
     ['lanes of helpers', keepOffLanes],
-    ['tests', judgeTest],
-    ['runs for real', judgeRun],
+    ['tests and runs for real', judgeRun],
     [
       'direct changes',
       ({ name, cls }) => {

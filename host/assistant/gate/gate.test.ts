@@ -162,6 +162,31 @@ test('a test goes out for the blocks that were judged; one that reaches outside 
   expect(await outcome('simulate_flow', {})).toMatch(/ok/)
 })
 
+test('a yes to a test is one to the blocks that its card named, also where the cluster compares none', async () => {
+  const { plan, outcome, cluster, sent, asked, decideBy, gate } = startGate()
+  await plan()
+  const graphs = [
+    { types: ['zebraconnection_print_label'], revisions: { a: 'r1' } },
+    { types: ['function_email'], revisions: { a: 'r1' } },
+    // The same mail to somebody else.
+    { types: ['function_email'], revisions: { a: 'r2' } },
+  ]
+  const swap = () => void (cluster.graph = graphs.shift()!)
+  swap()
+  decideBy(({ id, digest }) => {
+    swap()
+    queueMicrotask(() => gate.answer(id, digest, true))
+    return null
+  })
+  for (const _ of [1, 2])
+    expect(await outcome('simulate_flow', { blueprintGuid: A })).toMatch(/changed just now and reaches outside/)
+  expect(asked.slice(1).map(({ facts }) => facts.outside)).toEqual([
+    ['zebraconnection_print_label'],
+    ['function_email'],
+  ])
+  expect(sent).toEqual([])
+})
+
 test('a run for real is asked about with the published blocks that reach outside, and goes out for no others', async () => {
   const published = { types: ['math_add', 'function_email'] as unknown[] | null }
   const staged = { types: ['math_add'], revisions: null }

@@ -91,6 +91,42 @@ test('blocks that run several functions, or hand one on, count as what they name
   ])
 })
 
+const pin = (action_guid: string, out_id: string, in_id = 'execute_function') => ({ action_guid, out_id, in_id })
+test.each<[string, object, object, boolean]>([
+  ['by a block that names it', { out_pins: [pin('name', 'execute_function')] }, {}, false],
+  ['by one that names one elsewhere', { out_pins: [pin('name', 'execute_function')] }, { function: runs('z') }, true],
+  ['as a constant', { in_pins: [{ in_id: 'execute_function', value: { guid: 'z' } }] }, {}, true],
+  ['from the body of a test', { in_pins: [pin('start', 'fn')] }, {}, true],
+  ['as what a function has returned', { in_pins: [pin('name', 'returned')] }, {}, true],
+  ['not at all', { in_pins: [{ in_id: 'execute_function', value: '' }, pin('start', 'list', 'array')] }, {}, false],
+])('a loop that is handed its function %s', (_, loop, name, expected) => {
+  const blocks = [
+    block('loop', 'function_foreach', loop),
+    block('name', 'function_custom_execute_from_trigger', {
+      function: runs('start'),
+      in_pins: [pin('loop', 'execute_function')],
+      ...name,
+    }),
+    block('start', 'trigger_custom_function'),
+  ]
+  expect(outsideBlocks(graphTypes(blocks)).length > 0).toBe(expected)
+})
+
+test('every pin of a cluster’s blocks that takes a function is known, whatever its wire says it is', () => {
+  const open = [...LOGIC_TYPES, ...COMPONENT_TYPES].flatMap(({ type, in_pins, out_pins }) => {
+    const ins = in_pins.map((one) => ({ ...one, wire: { in_pins: [pin('start', 'fn', one.id)] } }))
+    const outs = out_pins.map((one) => ({ ...one, wire: { out_pins: [pin('start', one.id, 'fn')] } }))
+    const taking = [...ins, ...outs].filter((one) => /^(execute_function|inpinfunction)$/.test(one.type))
+    const quiet = taking.filter(({ wire }) => {
+      const types = graphTypes([block('a', type, wire), block('start', 'trigger_custom_function')])
+      return !outsideBlocks(types).length
+    })
+    return quiet.map(({ id }) => `${type}.${id}`)
+  })
+  // These hand on what they name, and run nothing that comes to them.
+  expect(open).toEqual(['inpinfunction_redirect_page.inpinfunction', 'inpinfunction_select_modal.inpinfunction'])
+})
+
 test('a run for real takes the blocks without what is staged on them', () => {
   const rows = [
     block('a', 'function_email', { unsaved: { type: 'function_email', is_removed: true, function: runs('z') } }),
@@ -109,7 +145,7 @@ test('a graph that nobody has read in full can reach outside', () => {
     null,
     null,
   ])
-  expect([canReachOutside(null), canReachOutside([]), canReachOutside(graphTypes([7]))]).toEqual([true, false, true])
+  expect([null, [], graphTypes([7])].map(canReachOutside)).toEqual([true, false, true])
   expect(outsideBlocks(['sms_send', 'math_add', 'sms_send'])).toEqual(['sms_send'])
   expect(reshapesTheGraph({ body: { a: 1 }, cases: [7, { body: { blueprint_guid: 1, load_guids: null } }] })).toMatch(
     /`load_guids` cannot be part/,

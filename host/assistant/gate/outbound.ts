@@ -1,4 +1,4 @@
-import { isObject } from '#libs/values'
+import { isObject, recordsIn, textOf } from '#libs/values'
 
 // Whether a test of a blueprint can reach outside the cluster: send a message, call another system, or write where others
 // read. What nobody has judged does, so that a wrong answer costs a question and never sends a customer anything.
@@ -74,6 +74,15 @@ const ONLY_CALLS = new Set([
   ...words('inpinfunction_select inpinfunction_select_scoped'),
 ])
 
+/** Blocks that name a function and hand it to others, which run it. */
+const HANDS_A_FUNCTION = new Set([
+  ...words('function_custom_execute_from_trigger inpinfunction_select inpinfunction_select_scoped'),
+  ...words('inpinfunction_select_modal inpinfunction_redirect_page'),
+])
+
+/** Pins at which a block runs the function that it is handed, by their ids, and wires of such pins by their types. */
+const FUNCTION_PIN = /^(execute_function|inpinfunction|(.+-)?rowrender|foreach-.+)$/
+
 /** Before the type of a block that runs, or is wired to, something that wasn't read. No family has this name. */
 export const ELSEWHERE = 'calls_elsewhere_'
 
@@ -116,6 +125,24 @@ function isWiredElsewhere(block: Block, guids: ReadonlySet<unknown>): boolean {
   )
 }
 
+/**
+ * A function can also come to a block as a value: as a constant, or from the body of a test. Only one that another block
+ * names by reference is known, as it is judged there.
+ */
+function isHandedUnknown(block: Block, typeOf: ReadonlyMap<unknown, string>): boolean {
+  const isNaming = (guid: unknown) => HANDS_A_FUNCTION.has(typeOf.get(guid) ?? '')
+  const isUnknown = (own: 'in_id' | 'out_id', other: 'in_id' | 'out_id') => (pin: Block) => {
+    if (![pin[own], pin.type].some((name) => FUNCTION_PIN.test(String(name)))) return false
+    if (isMissing(pin.action_guid) || pin.action_guid === '') return !isMissing(pin.value) && pin.value !== ''
+    // Who names a function is only told here when to run it.
+    return !isNaming(guidOf(block)) && !(isNaming(pin.action_guid) && FUNCTION_PIN.test(String(pin[other])))
+  }
+  return (
+    recordsIn(block.in_pins).some(isUnknown('in_id', 'out_id')) ||
+    recordsIn(block.out_pins).some(isUnknown('out_id', 'in_id'))
+  )
+}
+
 /** The blocks as they are published: a run for real leaves out whatever is staged. */
 export const publishedBlocks = (actions: readonly unknown[]): unknown[] =>
   actions.flatMap((row) => {
@@ -128,12 +155,18 @@ export function graphTypes(actions: unknown, starts: unknown = []): unknown[] | 
   if (!Array.isArray(actions)) return null
   const guids = new Set<unknown>(actions.flatMap((row) => (isObject(row) && guidOf(row)) || []))
   if (!Array.isArray(starts) || starts.some((start) => !guids.has(start))) return null
-  return actions.flatMap((row: unknown) => {
+  const blocks = actions.map((row: unknown): Block | null =>
+    isObject(row) ? { ...row, ...(isObject(row.unsaved) && row.unsaved), _meta: row._meta } : null,
+  )
+  const typeOf = new Map(blocks.flatMap((block) => (block ? [[guidOf(block), textOf(block.type).toLowerCase()]] : [])))
+  return blocks.flatMap((block) => {
     // A block that isn't one has no type: it reaches outside.
-    if (!isObject(row)) return [null]
-    const block: Block = isObject(row.unsaved) ? { ...row, ...row.unsaved } : row
+    if (!block) return [null]
     const references = referencesOf(block)
-    const isInside = references?.every((reference) => guids.has(guidOf(reference))) && !isWiredElsewhere(block, guids)
+    const isInside =
+      references?.every((reference) => guids.has(guidOf(reference))) &&
+      !isWiredElsewhere(block, guids) &&
+      !isHandedUnknown(block, typeOf)
     if (!references || !isInside) return [ELSEWHERE + (typeof block.type === 'string' ? block.type : '')]
     const onlyCalls = typeof block.type === 'string' && ONLY_CALLS.has(block.type.toLowerCase())
     return references.length && onlyCalls ? [] : [block.type]

@@ -72,6 +72,7 @@ export function createStudioWindows({
     decorate: (win) => events.emit('window-built', win),
     onClaimed: () => events.emit('windows-changed'),
     onSignIn: (host) => events.emit('sign-in-begun', host),
+    onSignInLeft: (host) => events.emit('sign-in-left', host),
     onClosed({ page }) {
       devServer?.stop(page)
       events.emit('windows-changed')

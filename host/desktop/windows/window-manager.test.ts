@@ -32,6 +32,7 @@ function start(stored: { windows: Record<string, unknown>; settings: Record<stri
     decorate: () => {},
     onClaimed: () => openWindows.persist(),
     onSignIn: (cluster) => void signIns.push(cluster),
+    onSignInLeft: (cluster) => void signIns.push(`${cluster} left`),
     onClosed: () => openWindows.persist(),
     onStayed: () => openWindows.quitCancelled(),
     openExternal: runtime.shell.openExternal,
@@ -309,6 +310,20 @@ describe('where a page may send its window', () => {
     first.page.goTo(login)
     host.manager.signInFailed(first, login, 'ERR_CONNECTION_REFUSED (-102)')
     expect([first.page.url(), back()]).toEqual(['kelm-studio://app/a.example/', undefined])
+  })
+
+  test('tells of a sign-in that is given up, with its window too, and not of one that goes on', async () => {
+    first.page.goTo(login)
+    first.page.rules.keys!['Alt+ArrowLeft']!()
+    expect(host.signIns.splice(0)).toEqual(['a.example', 'a.example left'])
+    first.page.goTo(login)
+    await first.close()
+    expect(host.signIns.splice(0)).toEqual(['a.example', 'a.example left'])
+    const next = host.manager.createWindow() as FakeWindow
+    next.page.goTo(login)
+    next.page.goTo(back)
+    await next.close()
+    expect(host.signIns).toEqual(['a.example'])
   })
 
   test("a cluster's own page starts no sign-in elsewhere", () => {

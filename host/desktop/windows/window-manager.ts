@@ -57,6 +57,8 @@ export interface WindowManagerOptions extends WaysOutOptions {
   onClaimed(): void
   /** A window leaves for the cluster's own sign-in page. */
   onSignIn(host: string): void
+  /** It goes back to the studio, or closes, without a sign-in. */
+  onSignInLeft(host: string): void
   onClosed(win: Win): void
 }
 
@@ -72,6 +74,8 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
   const byHost = new Map<string, Win>()
   /** All windows by their page, in the order of building. */
   const built = new Map<Page, Win>()
+  /** The clusters whose sign-in pages fill windows. */
+  const signIns = new Map<Win, string>()
   /** What to do once the studio has loaded, by window. Without an entry it has loaded. */
   const loading = new Map<Win, (() => void)[]>()
 
@@ -97,22 +101,26 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
 
   const { openOutside, unload } = createWaysOut(options)
 
+  const leaveSignIn = (win: Win): void => {
+    const host = signIns.get(win)
+    signIns.delete(win)
+    // Another window may still be at it.
+    if (host && ![...signIns.values()].includes(host)) options.onSignInLeft(host)
+  }
+
   const policyFor = (win: Win): PagePolicy => {
-    let signInHost: string | null = null
+    const withoutWayBack = { keys: {}, button: undefined }
     /** Returns to the studio: a login page fills the window, and may have no link that does. */
     const giveUpSignIn = (): void => {
-      endSignIn()
+      leaveSignIn(win)
+      win.page.policy(withoutWayBack)
       options.load(win, '')
-    }
-    const endSignIn = (): void => {
-      signInHost = null
-      win.page.policy({ keys: {}, button: undefined })
     }
     return {
       navigate(url, from) {
         const signingInto = isStudioUrl(from.url) ? parseSignInStart(url) : null
         if (signingInto) {
-          signInHost = signingInto
+          signIns.set(win, signingInto)
           options.onSignIn(signingInto)
           win.page.policy({
             keys: { [BACK]: giveUpSignIn },
@@ -120,10 +128,12 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
           })
           return 'allow'
         }
+        const signInHost = signIns.get(win) ?? null
         const decision = resolveNavigation(url, { from: from.url, signInHost, isStudioUrl })
         if (decision.action === 'allow') return 'allow'
         if (decision.action === 'sign-in-return') {
-          endSignIn()
+          signIns.delete(win)
+          win.page.policy(withoutWayBack)
           log.info('completing sign-in for', decision.host, 'inside the studio')
           options.load(win, decision.route)
         } else void openOutside(decision.url, from.page)
@@ -164,6 +174,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
       const key = keyOf(win)
       if (key) handOn(key, otherOn(key, win.page))
       built.delete(win.page)
+      leaveSignIn(win)
       settle()
       options.onClosed(win)
     })

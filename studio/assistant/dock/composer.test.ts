@@ -129,6 +129,22 @@ test('words for a conversation go with it, those in the box stay', async () => {
   }
 })
 
+test('words of closed windows go with their conversation', async () => {
+  for (const place of ['a', 'b']) {
+    const { show, text, leave } = open()
+    show(place)
+    text.value = `for ${place}`
+    leave()
+  }
+  const later = open()
+  await later.tidyUp(async (id) => id === 'a')
+  later.show('a')
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(later.text.value).toBe('')
+  later.show('b')
+  await vi.waitFor(() => expect(later.text.value).toBe('for b'))
+})
+
 test.each(['crash', 'other cluster'])('%s: typed words are back, and sent ones are not', async (end) => {
   const before = open()
   before.show('a')

@@ -31,6 +31,8 @@ export interface Composer {
   clear(): void
   /** Deletes the words that are kept for a conversation. */
   forget(conversation: string): void
+  /** Deletes the words that are kept for conversations that went while nobody looked. */
+  tidyUp(isGone: (conversation: string) => Promise<boolean>): Promise<void>
 }
 
 export function createComposer({
@@ -108,5 +110,6 @@ export function createComposer({
       attachments.clear()
     },
     forget: words.forget,
+    tidyUp: words.tidyUp,
   }
 }

@@ -1,7 +1,13 @@
 import { blueprintViewPath } from '#core/blueprints/embed-preview'
 import { createLifetime } from '#core/events/lifetime'
 import { goTo } from '#core/window/navigation'
-import { onAssistantEvent, onAssistantOverviewChanged, onAssistantViewShown, openCluster } from '#core/window/desktop'
+import {
+  assistantHistory,
+  onAssistantEvent,
+  onAssistantOverviewChanged,
+  onAssistantViewShown,
+  openCluster,
+} from '#core/window/desktop'
 import { shallowRef, type ComputedRef, type Ref } from 'vue'
 import { useRoute } from 'vue-router'
 import type { AssistantEvent } from '#libs/assistant/events'
@@ -83,6 +89,9 @@ export function createDock(place: DockPlace): Dock & { leave(): void } {
     question,
     async refresh() {
       await Promise.all([setup.refresh(), conversations.reload()])
+      // Nobody else is told of any conversation.
+      if (setup.state.value !== 'ready') return
+      void composer.tidyUp(async (id) => !(await assistantHistory(cluster, id)).length)
     },
     openBlueprint(guid, block) {
       const path = blueprintViewPath(cluster, guid)

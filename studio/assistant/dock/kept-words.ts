@@ -50,6 +50,12 @@ export function keepWords({
     text.value = found
   }
 
+  async function forget(id: string): Promise<void> {
+    away.delete(id)
+    await texts.takeOver(id)
+    if (id !== shown()) texts.drop(id)
+  }
+
   lifetime.own(() => void texts.close())
   lifetime.own(watch(text, follow, { flush: 'sync' }))
   lifetime.own(
@@ -68,10 +74,10 @@ export function keepWords({
       away.set(place, wordsFor(place))
       text.value = ''
     },
-    async forget(id: string): Promise<void> {
-      away.delete(id)
-      await texts.takeOver(id)
-      if (id !== shown()) texts.drop(id)
+    forget,
+    /** Deletes what closed windows kept for conversations that are gone by now. */
+    async tidyUp(isGone: (id: string) => Promise<boolean>): Promise<void> {
+      for (const id of await texts.places()) if (id !== NEW && id !== shown() && (await isGone(id))) await forget(id)
     },
   }
 }
