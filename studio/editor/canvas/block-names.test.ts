@@ -194,3 +194,25 @@ it('a name is pressed wherever it reaches; a block that has none is held by what
   expect([pressed(0.24, 10), pressed(0.24, 90)]).toEqual(['start', null])
   expect([pressed(0.1, 10), pressed(0.1, 190)]).toEqual(['start', 'next'])
 })
+
+it('dragged blocks take their names along, other names end before them, and all find their place once the hand rests', () => {
+  const [still, below] = [
+    { ...row[0]!, guid: 'still' },
+    { ...block(0, 400, 'Run-function'), guid: 'below' },
+  ]
+  const hand = { ...block(0, 400, 'Storage'), guid: 'hand' }
+  const names = createBlockNames()
+  const brush = { measureText: (text: string) => ({ width: widthOf(text) }) }
+  /** Whose names stand in the middle of the first line, there on the right, and where the hand began. */
+  const dragTo = (x: number, y: number) => {
+    Object.assign(hand, { x, y })
+    names.place(brush as never, [still, below, hand], 0.3, [hand])
+    return [100, 210, 320].map((x) => names.at({ x, y: 10 }, 0.3, null)).concat(names.at({ x: 10, y: 410 }, 0.3, null))
+  }
+  expect(dragTo(0, 400)).toEqual(['still', 'still', 'still', 'hand'])
+  expect(dragTo(200, 0).slice(0, 3)).toEqual(['still', 'hand', 'hand'])
+  expect(dragTo(90, 0).slice(0, 3)).toEqual(['hand', 'hand', null])
+  expect(dragTo(0, 400)).toEqual(['still', 'still', 'still', 'hand'])
+  dragTo(900, 0)
+  expect(dragTo(900, 0)).toEqual(['still', 'still', 'still', 'below'])
+})

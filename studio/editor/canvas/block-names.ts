@@ -11,7 +11,7 @@ import { findOverlapping } from './overlaps'
 import { FAR } from './overview'
 import { strengthOf, type Brush } from './paint'
 import { BODY, bodyFill, type CardSize, DETAILED, EDGE, headFill, isFrame, PIN, TITLE } from './paint-blocks'
-import type { Box, DrawnBlock } from './scene'
+import { boxOf, type Box, type DrawnBlock } from './scene'
 import { NAME } from './title-letters'
 
 // Letters have one size in window pixels. With another at every step of a zoom they would be drawn anew each time.
@@ -335,11 +335,47 @@ export function labelsOf(
   return labels
 }
 
+type Places = ReadonlyMap<DrawnBlock, Point>
+
+/** Names that go along with the blocks in `over`, which have left their places. Others end where these lie now. */
+function carry(placed: readonly Label[], places: Places, over: readonly DrawnBlock[], zoom: number): Label[] {
+  const raised = new Set(over)
+  const lifted = createPlaces()
+  for (const block of over) {
+    const { left, top, right, bottom } = boxOf(block)
+    lifted.add({ left: left * zoom - GAP, top: top * zoom, right: right * zoom, bottom: bottom * zoom })
+  }
+  const carried: Label[] = []
+  const others: Label[] = []
+  for (const label of placed) {
+    const { block, left, top, right, bottom } = label
+    const { x, y } = places.get(block)!
+    const [along, down] = [(block.x - x) * zoom, (block.y - y) * zoom]
+    if (!along && !down && !raised.has(block)) {
+      others.push(label)
+      continue
+    }
+    const moved = { ...label, left: left + along, right: right + along, top: top + down, bottom: bottom + down }
+    carried.push(moved)
+    lifted.add(moved)
+  }
+  for (const label of others) {
+    const room = lifted.room(label)
+    if (room >= label.right - label.left) carried.push(label)
+    else if (room >= SHORTEST) carried.push({ ...label, right: label.left + room })
+  }
+  return carried
+}
+
 /** Paints the names of blocks over all blocks, in the size of the window's own letters. */
 export function createBlockNames() {
   const widths = new Map<string, number>()
   const cuts = new Map<string, string>()
   let labels: Label[] = []
+  /** The names as they were last placed, and where the blocks stood then, if some could be dragged. */
+  let placed = { labels, zoom: 0, places: new Map() as Places }
+  /** Where the first of the blocks that lie over all others was painted last. */
+  let hand: { readonly block?: DrawnBlock; readonly x?: number; readonly y?: number } = {}
   /** Blocks that start a flow, each with the first line of its name if that had room. */
   let starts: readonly { readonly block: DrawnBlock; readonly name?: Label }[] = []
   const larger = new Map<DrawnBlock, CardSize>()
@@ -350,17 +386,38 @@ export function createBlockNames() {
     return width
   }
 
-  /** Finds a place for each name, and the size of blocks that grow with their names. */
+  /** Whether the blocks in `over` have moved since the last picture, and all others stand where they stood. */
+  function isDrag(blocks: readonly DrawnBlock[], zoom: number, over: readonly DrawnBlock[]): boolean {
+    const [block] = over
+    const isMoving = block && block === hand.block && (block.x !== hand.x || block.y !== hand.y)
+    hand = { block, x: block?.x, y: block?.y }
+    if (!isMoving || zoom !== placed.zoom) return false
+    const moved = new Set(over)
+    return blocks.every((block) => {
+      const place = placed.places.get(block)
+      return place && (moved.has(block) || (place.x === block.x && place.y === block.y))
+    })
+  }
+
+  /**
+   * Finds a place for each name, and the size of blocks that grow with their names. While blocks are dragged their names
+   * only go along, since finding places for all takes a quarter of a frame. As soon as the hand rests they are found.
+   */
   function place(
     brush: Brush,
     blocks: readonly DrawnBlock[],
     zoom: number,
-    over?: readonly DrawnBlock[],
+    over: readonly DrawnBlock[] = [],
     overlapping?: ReadonlySet<DrawnBlock>,
   ): void {
     brush.font = FONT
     const [frames, solid] = [blocks.filter(isFrame), blocks.filter((block) => !isFrame(block))]
-    labels = labelsOf(solid, zoom, measure(brush), frames, over, overlapping)
+    if (isDrag(solid, zoom, over)) labels = carry(placed.labels, placed.places, over, zoom)
+    else {
+      labels = labelsOf(solid, zoom, measure(brush), frames, over, overlapping)
+      const stand = over.length ? solid : []
+      placed = { labels, zoom, places: new Map(stand.map((block) => [block, { x: block.x, y: block.y }])) }
+    }
     const names = new Map(labels.toReversed().map((label) => [label.block, label]))
     starts = solid.filter(startsFlow).map((block) => ({ block, name: names.get(block) }))
     larger.clear()

@@ -6,6 +6,7 @@ import { frameTitle, TITLED } from './frame-titles'
 import { fitText } from './renderer/surface'
 import { frameTitleSize, titleSize } from './title-letters'
 import type { ActionRecord } from '../model/records'
+import type { Point } from '../model/wire-path'
 import { HAIR, paintInStrength, type Brush } from './paint'
 import type { DrawnBlock } from './scene'
 
@@ -26,6 +27,8 @@ const GLASS = 30
 export const PIN = 12
 /** Radius of a block's corners. */
 export const ROUND = 8
+/** Side of a square as large as what a round corner leaves out. */
+const CUT = ROUND * Math.sqrt(1 - Math.PI / 4)
 const SETTING = { top: 54, pitch: 32, height: 27, inset: 12 }
 
 export const isFrame = ({ record }: DrawnBlock): boolean => record.type === 'group'
@@ -101,26 +104,22 @@ function paintCards(
 ): void {
   brush.strokeStyle = BODY
   brush.lineWidth = HAIR / zoom
+  // Corners of less than a pixel aren't seen. A faint card would show that it is painted twice.
+  const cut = ROUND * zoom < 1 || brush.globalAlpha < 1 ? 0 : CUT
   for (const [color, same] of kinds) {
-    // Solid cards are filled one by one, which takes half as long. Translucent ones are one shape: overlaps would show.
-    const isSolid = zoom < DETAILED
+    brush.fillStyle = body(color, zoom)
+    if (zoom < DETAILED) {
+      for (const block of same) paintSolidCard(brush, block, sizeOf(block), cut, isOver)
+      continue
+    }
+    // Translucent cards are one shape: overlaps would show.
     const fill = (heightOf: (block: DrawnBlock) => number, corners: number | number[]) => {
       brush.beginPath()
-      for (const block of same) {
-        const [x, y] = [block.x + EDGE, block.y + EDGE]
-        const [width, height] = [sizeOf(block).width - 2 * EDGE, heightOf(block) - EDGE]
-        if (isSolid) brush.beginPath()
-        // Round corners of less than a pixel aren't seen.
-        if (ROUND * zoom < 1) brush.rect(x, y, width, height)
-        else brush.roundRect(x, y, width, height, corners)
-        if (isSolid) brush.fill()
-        if (isSolid && isOver) brush.stroke()
-      }
-      if (!isSolid) brush.fill()
+      for (const block of same)
+        brush.roundRect(block.x + EDGE, block.y + EDGE, sizeOf(block).width - 2 * EDGE, heightOf(block) - EDGE, corners)
+      brush.fill()
     }
-    brush.fillStyle = body(color, zoom)
     fill((block) => sizeOf(block).height - EDGE, ROUND)
-    if (zoom < DETAILED) continue
     brush.fillStyle = darkened(color)
     fill(({ shape }) => headHeight(shape), [ROUND, ROUND, 0, 0])
     const near = nearness(zoom)
@@ -130,6 +129,14 @@ function paintCards(
       brush.fillRect(x + GLASS, y + head, shape.width - 2 * GLASS, shape.height - head - EDGE)
     }
   }
+}
+
+/** Paints a card as two rectangles that leave its corners out: for round ones the browser takes three times as long. */
+function paintSolidCard(brush: Brush, { x, y }: Point, size: CardSize, cut: number, isOver: boolean): void {
+  const [left, top, width, height] = [x + EDGE, y + EDGE, size.width - 2 * EDGE, size.height - 2 * EDGE]
+  brush.fillRect(left, top + cut, width, height - 2 * cut)
+  if (cut) brush.fillRect(left + cut, top, width - 2 * cut, height)
+  if (isOver) brush.strokeRect(left, top, width, height)
 }
 
 /** Paints warnings: an exclamation mark on a disc. */
