@@ -299,6 +299,8 @@ export function createAssistant(options: AssistantOptions) {
   const isOurs = (cluster: string, conversation: string): boolean =>
     runner.isLive(conversation) && runner.clusterOf(conversation) === cluster
 
+  /** How often the operator has stopped each conversation. */
+  const stops = new Map<string, number>()
   const send = createMessages({
     records,
     runner,
@@ -306,6 +308,7 @@ export function createAssistant(options: AssistantOptions) {
     helpers,
     attachments: options.attachments,
     freshNext,
+    stopCount: (conversation) => stops.get(conversation) ?? 0,
     refreshToolList: options.refreshToolList,
     inTurn,
     randomId,
@@ -345,6 +348,7 @@ export function createAssistant(options: AssistantOptions) {
     /** False: there was nothing to stop. */
     stopTurn(cluster: string, conversation: string): boolean {
       if (!records.has(cluster, conversation)) return false
+      stops.set(conversation, (stops.get(conversation) ?? 0) + 1)
       if (isHelper(cluster, conversation)) return helpers.stop(cluster, conversation)
       // Asks after its turn has ended, too, and starts of helpers.
       const isStopped =

@@ -37,6 +37,7 @@ export function createMessages({
   helpers,
   attachments,
   freshNext,
+  stopCount,
   refreshToolList,
   inTurn,
   randomId,
@@ -44,12 +45,17 @@ export function createMessages({
   log,
 }: {
   records: Pick<Records, 'has' | 'create' | 'remove' | 'isEmpty' | 'recap' | 'lane' | 'isHelper'>
-  runner: Pick<Runner, 'start' | 'send' | 'stop' | 'busy' | 'isLive' | 'engineOf' | 'workspaceFor' | 'whenEnded'>
+  runner: Pick<
+    Runner,
+    'start' | 'send' | 'interrupt' | 'stop' | 'busy' | 'isLive' | 'engineOf' | 'workspaceFor' | 'whenEnded'
+  >
   choices: EngineChoices
   helpers: Pick<Helpers, 'resume'>
   attachments: Pick<Attachments, 'place'>
   /** The conversations whose next message goes to a new process. */
   freshNext: Set<string>
+  /** How often the operator has stopped the conversation. */
+  stopCount(conversation: string): number
   refreshToolList(): Promise<boolean>
   /** What reaches one conversation comes one after the other. */
   inTurn: ReturnType<typeof createTurns>
@@ -124,6 +130,7 @@ export function createMessages({
     const { attachments: tickets = [], ...turn } = said.context ?? {}
     if (!text.trim() && !tickets.length) return { ok: false, reason: 'empty', ...(wanted && { conversation: wanted }) }
     const conversation = wanted ?? records.create(cluster, `conv-${randomId()}`)
+    const stops = stopCount(conversation)
     // One after the other: those that come while an engine starts wait for it.
     const taken = await inTurn(() => handOver(cluster, conversation, { text, turn, id, page, tickets }), conversation)
     if (!taken.ok) {
@@ -145,6 +152,8 @@ export function createMessages({
       ...(removed > 0 && { hidden: removed }),
       ...(files.length && { attachments: files.map(({ name, kind }) => ({ name, kind })) }),
     })
+    // While the engine was starting there was nothing to stop yet.
+    if (stopCount(conversation) !== stops) runner.interrupt(conversation)
     return { ok: true, queued, conversation }
   }
 }

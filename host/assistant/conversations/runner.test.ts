@@ -89,8 +89,11 @@ test('a turn that can’t be interrupted ends with its process', async () => {
   runner.send('conv-00000001', 'y', {}, 'waits')
   expect(runner.interrupt('conv-00000001')).toBe(true)
   expect([session!.killed, grants.resolve(session!.token), runner.busy('conv-00000001')]).toEqual([true, null, false])
+  // The next message may come before the process has gone.
+  const told = ['queue-cleared waits', 'turn-done false true', 'conversation-ended']
+  expect(events).toEqual(told)
   session!.on.exit(null)
-  expect(events).toEqual(['queue-cleared waits', 'turn-done false true', 'conversation-ended'])
+  expect(events).toEqual(told)
 })
 
 test('a stopped engine speaks for nobody at once, and a process that was replaced is not heard', async () => {

@@ -51,6 +51,8 @@ interface Live {
   hasWorked: boolean
   /** The operator has stopped the turn, which the engine may not have heard yet, or not heeded. */
   turnStopped: boolean
+  /** Its pages know that it is over, though its process may still go on. */
+  endTold: boolean
   queue: Message[]
   stopping: boolean
   /** Settles once the conversation holds nothing any more: no grant, no process, no tools. */
@@ -192,7 +194,7 @@ export function createRunner(options: RunnerOptions) {
           tell({ type: 'error', code: 'engine' })
           tell({ type: 'turn-done', ok: false, stopped: false })
         }
-        tell({ type: 'conversation-ended' })
+        if (!live.endTold) tell({ type: 'conversation-ended' })
         void release(live)
       }),
     }
@@ -227,6 +229,7 @@ export function createRunner(options: RunnerOptions) {
       turnOpen: false,
       hasWorked: false,
       turnStopped: false,
+      endTold: false,
       queue: [],
       stopping: false,
       ended,
@@ -337,6 +340,9 @@ export function createRunner(options: RunnerOptions) {
       if (live.session?.interrupt) return live.session.interrupt()
       live.turnOpen = false
       emit(live.cluster, conversation, { type: 'turn-done', ok: false, stopped: true })
+      // Not when the process has gone: the next message may be there by then, and isn't over.
+      live.endTold = true
+      emit(live.cluster, conversation, { type: 'conversation-ended' })
       return stop(conversation)
     },
 

@@ -35,6 +35,15 @@ test.each<[unknown, string, string | null, full: string, axis: string]>([
   ])
 })
 
+test.each<[string, number[], string]>([
+  ['percent', [0.005, 0.015, 0.125, 1.5], '0.5%, 1.5%, 12.5%, 150%'],
+  ['number', [0.015, 0.125, 7.5, 1250, 12_500, -2.5e6], '0.015, 0.125, 7.5, 1.25K, 12.5K, -2.5M'],
+  ['currency', [0.015, 0.5, 25, 1250], '€0.015, €0.50, €25, €1.25K'],
+  ['duration', [0, 0.125, 2.5, 90], '0 s, 0.125 s, 2.5 s, 1 min 30 s'],
+])('each mark of an axis says its own value, as %s', (format, marks, texts) =>
+  expect(marks.map((value) => formatChartAxis(value, format)).join(', ')).toBe(texts),
+)
+
 test.each([
   [2.5, '2.5 s'],
   [59.5, '1 min'],

@@ -30,6 +30,8 @@ const COMPACT = { notation: 'compact', maximumFractionDigits: 1 } as const
 const WHOLE = { minimumFractionDigits: 0, maximumFractionDigits: 0 }
 
 const SHORT = { maximumSignificantDigits: 2 }
+/** For the marks of an axis: they are round numbers, which three digits tell whole. */
+const MARK = { notation: 'compact', maximumSignificantDigits: 3 } as const
 
 const plain = numbers({ maximumFractionDigits: 2 })
 const short = numbers(SHORT)
@@ -37,6 +39,7 @@ const short = numbers(SHORT)
 const isTiny = (value: number): boolean => value !== 0 && Math.abs(value) < 0.01
 const figure = (value: number): string => (isTiny(value) ? short : plain).format(value)
 const compact = numbers(COMPACT)
+const mark = numbers(MARK)
 const currencies = (options: Intl.NumberFormatOptions) =>
   kept((currency) => numbers({ style: 'currency', currency, ...options }))
 const money = {
@@ -44,6 +47,7 @@ const money = {
   compact: currencies({ minimumFractionDigits: 0, ...COMPACT }),
   whole: currencies(WHOLE),
   tiny: currencies(SHORT),
+  mark: currencies(MARK),
 }
 
 /** A value as a chart writes it in full. */
@@ -58,17 +62,32 @@ export function formatChartValue(value: unknown, format = 'number', currency?: s
   return format === 'duration' ? durationText(value) : figure(value)
 }
 
+/** Each mark says its own value: rounded, marks at the same distance would read as if they were not. */
+const isMark = (value: number): boolean => value === Number(value.toPrecision(3))
+
 /** A value as an axis writes it: shorter. */
 export function formatChartAxis(value: number, format = 'number', currency?: string | null): string {
-  const percent = value * 100
-  if (format === 'percent') return `${figure(Math.abs(percent) < 1 ? percent : Math.round(percent))}%`
-  if (format === 'duration') return durationText(value)
   const isLarge = Math.abs(value) >= 1000
+  if (format === 'percent') {
+    const percent = Number((value * 100).toPrecision(12))
+    return `${isMark(percent) ? mark.format(percent) : figure(Math.abs(percent) < 1 ? percent : Math.round(percent))}%`
+  }
+  if (format === 'duration')
+    return isMark(value) && Math.abs(value) < 10 ? `${mark.format(value)} s` : durationText(value)
   if (format === 'currency') {
-    const style = isLarge ? 'compact' : Number.isInteger(value) ? 'whole' : isTiny(value) ? 'tiny' : 'full'
+    const style =
+      isMark(value) && (isLarge || value !== Number(value.toFixed(2)))
+        ? 'mark'
+        : isLarge
+          ? 'compact'
+          : Number.isInteger(value)
+            ? 'whole'
+            : isTiny(value)
+              ? 'tiny'
+              : 'full'
     return (money[style](currency || 'EUR') ?? compact).format(value)
   }
-  return isLarge ? compact.format(value) : figure(value)
+  return isMark(value) ? mark.format(value) : isLarge ? compact.format(value) : figure(value)
 }
 
 const UNITS = [
