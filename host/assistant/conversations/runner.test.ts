@@ -125,7 +125,12 @@ test('an engine that started otherwise is ended, and one that dies ends its turn
   await runner.start('a', 'conv-00000001')
   runner.send('conv-00000001', 'x')
   sessions[1]!.on.exit(1)
-  expect(events).toEqual(['error engine', 'turn-done false false', 'conversation-ended'])
+  expect(events.splice(0)).toEqual(['error engine', 'turn-done false false', 'conversation-ended'])
+  // One that has nothing to do has failed at nothing.
+  await runner.whenEnded('conv-00000001')
+  await runner.start('a', 'conv-00000001')
+  sessions[2]!.on.exit(1)
+  expect(events).toEqual(['conversation-ended'])
 })
 
 test('a cluster has four conversations and five helpers at work; an idle one gives way', async () => {

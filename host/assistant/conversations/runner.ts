@@ -191,8 +191,11 @@ export function createRunner(options: RunnerOptions) {
       exit: ifHeld((code) => {
         if (!live.stopping) {
           log.warn('the engine for', cluster, 'exited unexpectedly, code', code)
-          tell({ type: 'error', code: 'engine' })
-          tell({ type: 'turn-done', ok: false, stopped: false })
+          // An answer that was finished has not failed.
+          if (live.turnOpen) {
+            tell({ type: 'error', code: 'engine' })
+            tell({ type: 'turn-done', ok: false, stopped: false })
+          }
         }
         if (!live.endTold) tell({ type: 'conversation-ended' })
         void release(live)
