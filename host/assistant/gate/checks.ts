@@ -140,8 +140,8 @@ export function createChecks(options: CheckOptions) {
       const now = await readGraph(call, 'again ')
       const revisions = now?.revisions ?? null
       const isOtherWay = waysOut(now).some((way) => !ways.includes(way))
-      // Not every cluster compares the blocks of a test itself.
-      const isOtherDraft = isTest && call.outbound && stable(revisions) !== stable(call.revisions)
+      // No cluster compares the blocks of a run for real, and not every one those of a test.
+      const isOtherDraft = call.outbound && stable(revisions) !== stable(call.revisions)
       if (isOtherWay || isOtherDraft) {
         const how = call.outbound ? 'reaches outside the cluster in another way' : 'can reach outside the cluster'
         refuse(

@@ -7,6 +7,7 @@ import {
   ownAgentTag,
   publishCounts,
   type PublishCounts,
+  contentsOf,
   revisionsOf,
   stagedGuids,
 } from './draft-fingerprint'
@@ -67,8 +68,9 @@ export function createClusterReads({
     async graphOf(grant, blueprint, starts, isForReal = false) {
       const { actions, total } = await blocksOf(grant, blueprint)
       if (!Array.isArray(actions) || (typeof total === 'number' && total > actions.length)) return null
-      const run = isForReal ? publishedBlocks(actions) : actions
-      return { types: graphTypes(run, starts), revisions: revisionsOf(actions) }
+      if (!isForReal) return { types: graphTypes(actions, starts), revisions: revisionsOf(actions) }
+      const run = publishedBlocks(actions)
+      return { types: graphTypes(run, starts), revisions: contentsOf(run) }
     },
 
     async startNames(grant, blueprint, starts) {

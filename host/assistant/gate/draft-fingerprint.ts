@@ -76,6 +76,15 @@ export function publishCounts(staged: unknown, ownTag: string | null = null): Pu
 
 export type Revisions = Record<string, string>
 
+/** What each block holds, whatever the cluster says of its age: a published one gets a new revision when it is staged. */
+export const contentsOf = (blocks: readonly unknown[]): Revisions =>
+  Object.fromEntries(
+    recordsIn(blocks).map((block) => [
+      String(metaOf(block).guid),
+      sha256(stable({ ...block, _meta: null, _effective: null })),
+    ]),
+  )
+
 /** The revision of each block, or of `only` these. With one missing the cluster would check half of what was read. */
 export function revisionsOf(actions: unknown, only: readonly string[] | null = null): Revisions | null {
   if (!Array.isArray(actions)) return null

@@ -188,10 +188,10 @@ test('a yes to a test is one to the blocks that its card named, also where the c
 })
 
 test('a run for real is asked about with the published blocks that reach outside, and goes out for no others', async () => {
-  const published = { types: ['math_add', 'function_email'] as unknown[] | null }
+  const published = { types: ['math_add', 'function_email'] as unknown[] | null, revisions: { mail: 'to Ann' } }
   const staged = { types: ['math_add'], revisions: null }
   const { plan, call, outcome, asked, sent, decideBy, gate } = startGate({
-    graphOf: async (_grant, _blueprint, _starts, isForReal) => (isForReal ? { ...published, revisions: null } : staged),
+    graphOf: async (_grant, _blueprint, _starts, isForReal) => (isForReal ? { ...published } : staged),
   })
   await plan()
   const run = (who: string) => ['run_production', { blueprintGuid: A, body: { who }, confirm: true }] as const
@@ -199,12 +199,14 @@ test('a run for real is asked about with the published blocks that reach outside
   expect(asked.at(-1)!.facts).toMatchObject({ reason: 'live-call', outside: ['function_email'] })
   expect(sent).toHaveLength(1)
 
-  decideBy(({ id, digest }) => {
-    published.types = ['function_email', 'sms_send']
-    queueMicrotask(() => gate.answer(id, digest, true))
-    return null
-  })
-  expect(await outcome(...run('Bo'))).toMatch(/changed just now and reaches outside/)
+  for (const changed of [{ revisions: { mail: 'to all' } }, { types: ['function_email', 'sms_send'] }]) {
+    decideBy(({ id, digest }) => {
+      Object.assign(published, changed)
+      queueMicrotask(() => gate.answer(id, digest, true))
+      return null
+    })
+    expect(await outcome(...run('Bo'))).toMatch(/changed just now and reaches outside/)
+  }
   decideBy(() => true)
   published.types = null
   await call(...run('Cy'))
