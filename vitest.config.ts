@@ -8,6 +8,7 @@ const AT_LOCALHOST = 'tests/{zz-debug,account-grants,assistant-window,hostile-pa
 export default defineConfig({
   plugins: [vue()],
   test: {
+    setupFiles: 'tests/support/same-cases.ts',
     projects: [
       {
         extends: true,

@@ -84,7 +84,7 @@ const PLOTS: Record<ChartForm, Check> = {
     },
     ({ left, right, links }) => links.every(({ from, to }) => from in left && to in right),
   ),
-  table: () => true,
+  table: isObject,
   timeline: record<ChartPlots['timeline']>({
     events: list(record({ at: isTime, text, detail: text, changes, gap: maybe(number) })),
   }),

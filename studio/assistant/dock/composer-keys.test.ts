@@ -18,8 +18,8 @@ afterEach(() => {
 })
 
 /** The box, in a conversation whose turns don't end by themselves. */
-function open() {
-  const { bridge, calls } = createScriptedBridge({ refusals, script: { turn: [], pace: 0 } })
+function open(manners = {}) {
+  const { bridge, calls } = createScriptedBridge({ refusals, script: { turn: [], pace: 0, manners } })
   vi.stubGlobal('kelmDesktop', bridge)
   let dock!: Dock
   const isOpen = shallowRef(true)
@@ -90,4 +90,14 @@ test('a double click on "Send" sends a message and does not stop it', async () =
   expect([count('assistantSend'), count('assistantStopTurn')]).toEqual([1, 0])
   click(1)
   expect(count('assistantStopTurn')).toBe(1)
+})
+
+test('a Stop waits until a new conversation has its name', async () => {
+  const { count, field, press, type } = open({ assistantSend: 20 })
+  await type('hello')
+  press('Enter')
+  await vi.waitFor(() => expect(field.placeholder).toBe('Add a message for when this is done'), { interval: 1 })
+  press('Escape')
+  expect(count('assistantStopTurn')).toBe(0)
+  await vi.waitFor(() => expect(count('assistantStopTurn')).toBe(1))
 })

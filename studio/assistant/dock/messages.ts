@@ -78,8 +78,12 @@ export function createMessages({
     send,
     last: (): string => last,
     /** Also stops the helpers of a conversation. The events that follow show what came of it. */
-    stop(conversation: string | null = thread.talk.value.id): void {
-      if (conversation) void assistantStopTurn(cluster, conversation)
+    async stop(conversation: string | null = null): Promise<void> {
+      const talk = thread.talk.value
+      // A new conversation gets its name with the answer to its first message.
+      if (!conversation && !talk.id) await talk.sending
+      const id = conversation ?? talk.id
+      if (id) await assistantStopTurn(cluster, id)
     },
     sendAgain,
     async sendAgainOn(engine: string): Promise<void> {

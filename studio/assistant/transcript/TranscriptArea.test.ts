@@ -105,7 +105,7 @@ test('only the newest failure offers to try again', async () => {
 })
 
 test('tells what is going on, when that takes long, and offers to stop it', async () => {
-  vi.spyOn(dock.messages, 'stop').mockReturnValue()
+  vi.spyOn(dock.messages, 'stop').mockResolvedValue()
   const line = () => document.querySelector<HTMLElement>('.doing')?.innerText ?? ''
   await hear(user('one'))
   expect(line()).toBe('Thinking')

@@ -111,6 +111,11 @@ test.each<[string, NewEvent[], string[]]>([
     ['q', 'r unsent'],
   ],
   [
+    'a message that came just before the end of another turn is sent, since its engine has it',
+    [user('q'), user('r', true), { type: 'conversation-ended' }, user('r')],
+    ['q', 'r'],
+  ],
+  [
     'what is no event of a conversation changes nothing',
     [
       { type: 'toString' } as never,

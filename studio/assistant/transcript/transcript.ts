@@ -124,8 +124,13 @@ const CHANGES: {
     const text = textOf(event.text)
     const known = typeof event.id === 'string' && findMessage(transcript, ({ id }) => id === event.id)
     if (known) {
-      if (known.queued && !queued) sendQueued(transcript, known)
-      change(known, hidden ? { queued, hidden, text } : { queued })
+      // The end of the turn before may have come in between, and seemed to be the end of this message.
+      const isNext = !queued && (known.queued || known.cancelled)
+      if (isNext) {
+        sendQueued(transcript, known)
+        Object.assign(transcript, { busy: true, ended: false, activity: thinking(now) })
+      }
+      change(known, { queued, ...(known.cancelled && isNext && { cancelled: false }), ...(hidden && { hidden, text }) })
     } else {
       addUserMessage(transcript, text, queued, textIn(event.id, 40), event.attachments, now)
       const { by } = event
