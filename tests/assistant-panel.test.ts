@@ -84,3 +84,26 @@ test('a conversation that is deleted here takes along what was being written for
   await page.getByRole('button', { name: 'Delete Large orders' }).waitFor({ state: 'detached' })
   await expect.poll(() => box(page).inputValue()).toBe('')
 })
+
+test.each(['low', 'max'])(
+  'the menu for the effort keeps its words in sight: %s is recommended',
+  async (recommended) => {
+    const page = await show('home')
+    await page.locator('#app h1').first().waitFor()
+    await page.evaluate((recommended) => {
+      const status = scripted.script.answers.assistantStatus as { engine: object }
+      Object.assign(status.engine, { recommended })
+    }, recommended)
+    await page.keyboard.press('Control+j')
+    await page.getByRole('button', { name: 'Effort: High' }).press('Enter')
+    const menu = page.getByRole('dialog', { name: 'Effort' })
+    const [around, word] = [(await menu.boundingBox())!, (await menu.getByText('Recommended').boundingBox())!]
+    expect(word.x).toBeGreaterThan(around.x)
+    expect(word.x + word.width).toBeLessThan(around.x + around.width)
+
+    const help = menu.getByText(/^More effort thinks longer/)
+    expect(await help.isVisible()).toBe(false)
+    await page.keyboard.press('Tab')
+    await help.waitFor()
+  },
+)

@@ -57,13 +57,15 @@ describe.each(STUDIOS)('with $name', { timeout: 180_000 }, ({ programs }) => {
       (['mouse', 'keyboard'] as const).flatMap((hand) => (does(id, hand === 'mouse') ? { id, hand } : [])),
     ),
   )('a new flow is built and published by $hand on $id', async ({ id, hand }) => {
-    const { cluster, goTo, hands, startOn } = panel
+    const { cluster, goTo, hands, hasKeyboard, previewed, startOn } = panel
     const { press, answer } = hands[hand]
     await goTo('home')
     await startOn(id)
     await press('Build a new flow')
     await answer('Start')
+    await expect.poll(hasKeyboard).toBe(true)
     await expectAnswer('Build a new flow')
+    expect(await previewed()).toBe(2)
 
     const guid = await cluster.guidOf('Returns')
     async function liveBlocks(): Promise<number> {
@@ -75,6 +77,7 @@ describe.each(STUDIOS)('with $name', { timeout: 180_000 }, ({ programs }) => {
     expect(await liveBlocks()).toBe(0)
     await press('Publish')
     await answer('Publish')
+    await expect.poll(hasKeyboard).toBe(true)
     await expectAnswer('Publish it')
     expect(await liveBlocks()).toBe(2)
     // The next one has the same title.

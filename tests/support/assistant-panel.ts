@@ -5,6 +5,7 @@ import type { StoredEvent } from '../../libs/assistant/events'
 import { startModel } from '../../packages/scripted-engines/model'
 import { askingCard } from './cards'
 import { homeWith, PROGRAMS, type Program } from './engines'
+import { holdEditor } from './operator'
 import { endLater, newDataDir, ownAddress, startCluster, startStudio, until } from './studio'
 
 export const ENGINE_NAMES: Record<EngineId, string> = { claude: 'Claude', codex: 'ChatGPT' }
@@ -45,8 +46,9 @@ export async function openPanel(programs: readonly Program[]) {
     await button('Start a new conversation').click()
     await switchTo(engine)
   }
+  const box = () => page.getByRole('textbox', { name: 'Message the assistant' })
   async function say(text: string): Promise<void> {
-    await page.getByRole('textbox', { name: 'Message the assistant' }).fill(text)
+    await box().fill(text)
     await press('Enter')
   }
 
@@ -78,6 +80,17 @@ export async function openPanel(programs: readonly Program[]) {
       if (frame) await pressIn(frame).catch(() => {})
       return !frame
     })
+  }
+
+  /** How many blocks the preview of a flow shows. */
+  async function previewed(): Promise<number> {
+    await button('Preview').click()
+    const preview = await until(() => page.childFrames().find((frame) => frame.url().includes('embed=preview')))
+    await preview.waitForFunction(holdEditor)
+    const blocks = await preview.evaluate(() => window.editor.blocks.records.size)
+    await button('Hide preview').click()
+    await box().focus()
+    return blocks
   }
 
   /** What somebody does with the mouse, or with the keys alone. */
@@ -118,6 +131,8 @@ export async function openPanel(programs: readonly Program[]) {
     soFar,
     turn,
     asking,
+    previewed,
+    hasKeyboard: () => box().evaluate((field) => field === document.activeElement && document.hasFocus()),
     /** Waits until the panel shows this text. */
     shows: (text: string) => page.getByText(text, { exact: true }).last().waitFor({ timeout: 0 }),
   }

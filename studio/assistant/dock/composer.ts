@@ -22,6 +22,8 @@ export interface Composer {
   /** Puts a text, and files, below what is written already, and the keyboard there. Nothing is sent. */
   add(text: string, files?: readonly AttachmentTicket[]): void
   focus(): void
+  /** Sends what a button of the panel says. The button goes away when it is pressed, so the keyboard goes to the field. */
+  say(words: string): void
   /**
    * Sends the message, once its files are at the host process and the history of its conversation is there. Until then
    * it stays in the box.
@@ -97,6 +99,10 @@ export function createComposer({
       focus()
     },
     focus,
+    say(words) {
+      void messages.send(words)
+      focus()
+    },
     send() {
       if (tooLong.value) return
       const talk = thread.talk.value

@@ -90,6 +90,31 @@ test('the place is reported when it has moved, one report at a time, and taken b
   expect([question.height.value, focus.mock.calls.length]).toEqual([0, 1])
 })
 
+test.each([
+  ['the card goes first', true, false],
+  ['its end is told first', false, false],
+  ['somebody types elsewhere on the page', true, true],
+])('after an answer the keyboard is where words go: %s', async (_, cardGoesFirst, typesElsewhere) => {
+  const { thread, draw, push, focus } = await open()
+  const talk = createTalk('lead')
+  ask(talk, 'q')
+  thread.show(talk)
+  await draw(3)
+  const field = typesElsewhere ? document.body.appendChild(document.createElement('input')) : null
+  field?.focus()
+  const ends = [
+    () => push('onAssistantApprovalCard', { id: 'q', height: 0, native: false }),
+    () => {
+      talk.transcript.waitingFor = null
+      thread.changed()
+    },
+  ]
+  for (const end of cardGoesFirst ? ends : ends.toReversed()) end()
+  await draw(3)
+  expect([focus.mock.calls.length, document.activeElement]).toEqual(field ? [0, field] : [1, document.body])
+  field?.remove()
+})
+
 test('a report without an answer holds back only those of its own question', async () => {
   const { thread, draw, place, reports, script } = await open({ manners: { assistantApprovalSlot: 'never' } })
   const talk = createTalk('lead')

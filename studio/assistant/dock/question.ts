@@ -1,5 +1,6 @@
 import type { ApprovalCardNotice } from '#libs/assistant/approvals'
 import type { Lifetime } from '#core/events/lifetime'
+import { isInField } from '#core/keys-and-pointer/typing-pause'
 import { assistantApprovalSlot, onAssistantApprovalCard } from '#core/window/desktop'
 import { isObject } from '#libs/values'
 import { computed, shallowRef, watch, type ComputedRef, type Ref } from 'vue'
@@ -133,13 +134,16 @@ export function createQuestion({
 
   function takeUp(): void {
     const id = wanted.value
-    const hadCard = height.value > 0
+    // The host process may have taken the card away before the page hears of the answer.
+    const hadCard = seen.height > 0
+    // Whoever types on the page keeps the keyboard. While the card has it, no field does.
+    const isKeyboardFree = hadCard && !isInField()
     drop()
     const { id: conversation, lead } = thread.talk.value
     if (id && conversation) {
       offer.value = { id, conversation, lead: lead?.id, state: 'asking', height: 0 }
       frame = requestAnimationFrame(look)
-    } else if (hadCard && isOpen.value) composer.focus()
+    } else if (isKeyboardFree && isOpen.value) composer.focus()
   }
 
   function onCard(card: ApprovalCardNotice): void {

@@ -6,7 +6,7 @@ import type { Item, Transcript } from './items'
 import { laneUnpublished, lanesToPublish } from './lanes'
 import { endsDraft, publishes, stagesDraft } from './tool-sentences'
 import { addUserMessage, applyAssistantEvent, newTranscript, rowsWithCards } from './transcript'
-import { lastTurnDrafts, planRows, workDuration, workNow, workSummary } from './work'
+import { isLeftAsDraft, lastTurnDrafts, planRows, workDuration, workNow, workSummary } from './work'
 import { doneLine, workTitle } from './work-texts'
 
 const guid = (letter: string) => `${letter.repeat(64)}a01`
@@ -220,6 +220,15 @@ test.each<[string, NewEvent[], object]>([
 ])('what the last turn has left: %s', (_name, events, expected) => {
   const transcript = play([user('q'), ...events])
   expect(lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes })).toEqual(expected)
+})
+
+test.each<[string, NewEvent[], boolean]>([
+  ['while the next message is answered', [...stage('1', A), done, user('r'), start('2')], true],
+  ['after a look at it, and work on another', [...stage('1', A), start('2', 'get_flow', A), ...publish('3', B)], true],
+  ['once it was published', [...stage('1', A), done, user('r'), ...publish('2', A)], false],
+  ['without a change that worked', stage('1', A, false), false],
+])('whether a blueprint is a draft: %s', (_name, events, expected) => {
+  expect(isLeftAsDraft(play([user('q'), ...events]), A, { stagesDraft, endsDraft })).toBe(expected)
 })
 
 const refuse = (kind: ApprovalKind): NewEvent[] => [

@@ -4,7 +4,7 @@ import type { Dock } from '../dock/dock'
 import { engineWords, uncheckedPublishNote } from './engine-words'
 import { endsDraft, publishes, stagesDraft } from './tool-sentences'
 import { rowsWithCards } from './transcript'
-import { lastTurnDrafts } from './work'
+import { isLeftAsDraft, lastTurnDrafts } from './work'
 
 /** What the rows of a conversation share. Its values are plain, so that a frame redraws only the rows that they change. */
 export function createView(dock: Dock) {
@@ -48,6 +48,10 @@ export function createView(dock: Dock) {
 
     preview: preview as Readonly<typeof preview>,
     isBigger,
+    isPreviewDrafted: thread.read(
+      ({ transcript }) =>
+        preview.value !== null && isLeftAsDraft(transcript, preview.value, { stagesDraft, endsDraft }),
+    ),
     togglePreview(guid: string): void {
       const wasPinned = thread.isPinned.value
       preview.value = preview.value === guid ? null : guid

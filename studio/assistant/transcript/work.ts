@@ -172,3 +172,17 @@ export function lastTurnDrafts(
   }
   return left
 }
+
+/** Whether what was last done to the blueprint here has left a draft of it, however many turns ago. */
+export function isLeftAsDraft(
+  { items }: Transcript,
+  guid: string,
+  { stagesDraft, endsDraft }: { stagesDraft: ToolTest; endsDraft: ToolTest },
+): boolean {
+  // A tool without a blueprint means the one that is in hand.
+  const isChange = ({ tool, blueprint, done, ok }: Step) =>
+    done && ok && (blueprint ?? guid) === guid && (stagesDraft(tool) || endsDraft(tool))
+  const work = items.findLast((item): item is Work => isWork(item) && stepsOf(item).some(isChange))
+  const last = work && stepsOf(work).findLast(isChange)
+  return last !== undefined && stagesDraft(last.tool)
+}

@@ -24,7 +24,8 @@ export function blueprintViewPath(host: unknown, guid: unknown): string | null {
   return VIEW_HOST.test(host) && isGuid(guid) ? `/${host}/blueprints/view/${guid}` : null
 }
 
-export function blueprintEmbedUrl(host: unknown, guid: unknown): string | null {
+/** The address of a live preview: of what is saved, or with the drafts. */
+export function blueprintEmbedUrl(host: unknown, guid: unknown, withDrafts = false): string | null {
   const path = blueprintViewPath(host, guid)
-  return path && `${path}?embed=preview&skip_activity=true`
+  return path && `${path}?embed=preview&skip_activity=true${withDrafts ? '&production=false' : ''}`
 }

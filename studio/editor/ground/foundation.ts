@@ -23,7 +23,7 @@ export interface EditorOptions {
   /** The cluster's version; "?" if it doesn't tell. */
   coreVersion(): Promise<number | '?'>
   embedPreview: boolean
-  /** Whether the saved blocks that run in production are shown, without drafts. */
+  /** Whether the saved blocks that run in production are shown, without drafts. Unsaid, only a preview does so. */
   production?: boolean
   textWidth?: TextWidth
 }

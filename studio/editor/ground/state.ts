@@ -2,7 +2,7 @@ import { computed, shallowReactive } from 'vue'
 import type { BlueprintRecord } from '../model/records'
 
 /** The state that the whole page needs. What only one manager needs stays with that manager. */
-export function createState(embedPreview: boolean, production = false) {
+export function createState(embedPreview: boolean, production?: boolean) {
   const state = shallowReactive({
     blueprint: null as BlueprintRecord | null,
     isLoading: true,
@@ -17,7 +17,7 @@ export function createState(embedPreview: boolean, production = false) {
     /** Whether the canvas shows this device's copy. */
     servingFromCache: false,
     embedPreview,
-    /** Whether the saved blocks that run in production are shown, without drafts. */
+    /** Whether the saved blocks that run in production are shown, without drafts. Unsaid, only a preview does so. */
     production,
     /** Whether the page is a bare canvas without a blueprint, for pictures of blocks. */
     is_canvas: false,

@@ -51,7 +51,7 @@ export function createLoading(
   const host = ClusterRest.customHost
   const copies = createCopies({ ...options, host })
   /** Whether the saved blocks are shown, without drafts. The timeline allows no edits, but returns to the drafts. */
-  const isProduction = () => isReadOnly.value && !state.timelineMode
+  const isProduction = () => state.production ?? (isReadOnly.value && !state.timelineMode)
   /** The current opening of the page. After every wait it is compared: the page may be gone, or have begun anew. */
   let visit: object | null = null
   let address = ''
