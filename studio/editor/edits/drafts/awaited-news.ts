@@ -1,9 +1,10 @@
 import { isSameValue, type FieldChange } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
 import type { Authors } from './authors'
-import { newsOfJoined, newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
+import { newsOfJoined, newsOfLost, newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
 import type { Base, Own, Theirs } from './glossary'
 import { joinEdits, replacedValues } from './join-edits'
+import type { ToldEdits } from './told-edits'
 
 /** What somebody else did to a block that has a pending edit. */
 export interface Meeting {
@@ -25,9 +26,13 @@ interface PendingEdit {
 
 /**
  * Tells what an edit has replaced, or kept from being removed, once the cluster has the edit. Should it be refused,
- * theirs still stands, and there is no news.
+ * theirs still stands, and there is no news. Where a newer edit of theirs overtook it, the news is what that replaced.
  */
-export function createAwaitedNews({ tellAll }: Pick<ColleagueNews, 'tellAll'>, { hasSet }: Pick<Authors, 'hasSet'>) {
+export function createAwaitedNews(
+  { tellAll }: Pick<ColleagueNews, 'tellAll'>,
+  { hasSet }: Pick<Authors, 'hasSet'>,
+  { isToldAfter }: Pick<ToldEdits, 'isToldAfter'>,
+) {
   const pending = new Map<string, PendingEdit>()
 
   return {
@@ -55,7 +60,9 @@ export function createAwaitedNews({ tellAll }: Pick<ColleagueNews, 'tellAll'>, {
         pending.delete(guid)
         // A colleague's copy may only bring back what the operator had set before.
         const isTheirs = (value: FieldChange) => !hasSet(guid, value)
-        return edit?.met.length ? newsOfMeetings(edit, copy, isTheirs).map((news) => [guid, news] as const) : []
+        return edit?.met.length
+          ? newsOfMeetings(edit, copy, isTheirs, isToldAfter).map((news) => [guid, news] as const)
+          : []
       })
       tellAll(told)
     },
@@ -68,18 +75,30 @@ function newsOfMeetings(
   { mine, seen, met }: PendingEdit,
   accepted: ActionRecord,
   isTheirs: (value: FieldChange) => boolean,
+  isToldAfter: ToldEdits['isToldAfter'],
 ): readonly News[] {
   const newest = met.at(-1)!.theirs
   const joined = newsOfJoined(met[0]!.own, accepted, newest)
   if (joined) return [joined]
-  const replacedIn = (theirs: Theirs, base: Base) =>
-    replacedValues(base, joinEdits(seen[0], mine, theirs), theirs, isTheirs)
+  const replacedIn = (theirs: Theirs, base: Base, isMeant = isTheirs) =>
+    replacedValues(base, joinEdits(seen[0], mine, theirs), theirs, isMeant)
   /** Without what the operator has seen, or set, and what others had changed again by then. */
   const unseen = seen.map((copy) => replacedIn(newest, copy))
   const isUnseen = (value: unknown) => unseen.every((values) => values.some((one) => isSameValue(one, value)))
-  const replacedBy = ({ base, theirs }: Meeting) => replacedIn(theirs, base).filter(isUnseen)
+  /** A slow write from here came after a newer one of theirs. Their value soon stands there again. */
+  const givesWay = ({ base, theirs }: Meeting, key: string) =>
+    !isSameValue(base[key], theirs[key]) && isToldAfter(theirs._meta.guid, key, theirs[key], mine[key])
+  function replacedBy(meeting: Meeting): unknown[] {
+    const isReplaced = (value: FieldChange) => isTheirs(value) && !givesWay(meeting, value.key)
+    return replacedIn(meeting.theirs, meeting.base, isReplaced).filter(isUnseen)
+  }
+  const lostTo = (meeting: Meeting) =>
+    replacedValues(seen[0], meeting.theirs, mine, ({ key }) => givesWay(meeting, key))
   const authors = new Set(met.map(({ who }) => who))
-  return [...authors].flatMap(
-    (author) => newsOfReplaced(author, met.filter(({ who }) => who === author).flatMap(replacedBy)) ?? [],
-  )
+  return [...authors]
+    .flatMap((author) => {
+      const theirs = met.filter(({ who }) => who === author)
+      return [newsOfReplaced(author, theirs.flatMap(replacedBy)), newsOfLost(author, theirs.flatMap(lostTo))]
+    })
+    .filter((news) => news !== null)
 }

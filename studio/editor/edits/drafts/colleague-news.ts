@@ -39,7 +39,7 @@ const NEWS = {
 }
 type Kind = keyof typeof NEWS
 /** Kinds that a colleague's window can't know of by itself, and is told by this one. */
-const TOLD: readonly Kind[] = ['overridden', 'kept', 'bare']
+const TOLD: readonly Kind[] = ['overridden', 'replaced', 'kept', 'bare']
 /** Kinds by which the operator's own edit is lost. */
 const LOSSES: readonly Kind[] = ['gone', 'reset', 'unheard', 'away', 'restored', 'newer']
 export const SOMEBODY = 'Somebody'
@@ -130,6 +130,10 @@ export function newsOfJoined(own: Own, joined: Joined, theirs: Theirs): News | n
 /** The news of values of somebody else's that an edit from here has replaced: both hear of it. */
 export const newsOfReplaced = (who: string | undefined, values: readonly unknown[]): News | null =>
   values.length ? { kind: 'replaced', who, was: firstText(values), tells: 'overridden' } : null
+
+/** The news of own values that a newer edit of somebody else's has replaced: both hear of it. */
+export const newsOfLost = (who: string | undefined, values: readonly unknown[]): News | null =>
+  values.length ? { kind: 'overridden', who, was: firstText(values), tells: 'replaced' } : null
 
 /**
  * The news of unsaved work that was reset or removed while there was no connection. The cluster doesn't say by whom.

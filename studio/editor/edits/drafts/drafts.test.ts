@@ -4,6 +4,8 @@ import { createEventhub } from '#core/events/eventhub'
 import { hashOf } from '#libs/cluster-color'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createJournal } from '../journal/journal'
+import { createChangedActions } from '../history/changed-actions'
+import { createReset } from '../history/reset'
 import { createUndo } from '../history/undo'
 import { getActions } from '../../canvas/loading/read-blocks'
 import type { ActionRecord } from '../../model/records'
@@ -74,6 +76,7 @@ function setUp(mayEdit = true) {
     readAgain: (asked?: ReturnType<typeof getActions>) =>
       getActions('bp', { ...ground, isPending: drafts.isPending }, asked),
     undo: createUndo({ ...ground, journal, drafts }),
+    reset: createReset({ ...ground, journal, drafts, changes: createChangedActions(ground) }).reset,
     valueOf: (guid: string) => blocks.records.get(guid)?.value,
     marks: () =>
       Object.fromEntries([...drafts.validation.marks].map(([guid, { findings }]) => [guid, findings[0]!.code])),
@@ -1145,6 +1148,23 @@ test('whose edit replaces what a colleague has set meanwhile hears whose it was,
   expect(drafts.validation.dropped).toMatchObject(lost)
 })
 
+test('an edit that a slow write brings after a newer one of a colleague replaces nothing, and both hear whose stands', async () => {
+  const { drafts, edit, hear, notices, requests, said, told } = setUp()
+  edit('a', 'mine')
+  await pass()
+  drafts.toldEdits.hear({ websocket_id: 'mine', message: told[0]!.message })
+  const newer = { guid: 'a', fields: { value: hashOf(JSON.stringify('theirs')) } }
+  drafts.toldEdits.hear({ websocket_id: 'theirs', message: { blocks: [newer] } })
+  await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
+  await requests[0]!.answer()
+  expect(notices).toEqual([expect.stringMatching(/^ines replaced what you had changed .* “mine”$/)])
+  const message = { to: 'ines', kind: 'replaced', blocks: [{ guid: 'a', was: 'mine' }] }
+  expect(said).toMatchObject([{ event: 'edit-replaced', message }])
+
+  drafts.broadcastReplaced({ message: { ...message, to: 'me', username: 'ines' } })
+  expect(notices[1]).toMatch(/^Your edit of .* replaced what ines .* “mine”$/)
+})
+
 test("an edit that replaces an earlier text of one's own, which a colleague has only brought back, is no news", async () => {
   const { drafts, edit, hear, notices, requests, said } = setUp()
   edit('a', 'earlier')
@@ -1409,6 +1429,25 @@ test('what a lost connection has cost comes back with the colleague who still ha
   edit('a', 1)
   await hear('updated', 'of tomas, connected again', block('a', { ...tomas, note: 'hers' }))
   expect(blocks.records.get('a')).toMatchObject({ value: 1, note: 'hers', other: 'his' })
+})
+
+test("what was reset does not come into a colleague's draft, also where the reset was not heard of", async () => {
+  const { blocks, drafts, edit, hub, journal, readAgain, requests, reset } = setUp()
+  journal.savePoint.put(block('a'))
+  edit('a', 'mine')
+  drafts.updateActionWithData({ ...blocks.records.get('a')!, width: 300, note: 'mine' })
+  await pass()
+  await requests[0]!.answer()
+  hub.emit('connection:socket:changed', 'mine', 'mine again')
+  const resetting = reset()
+  await pass(0)
+  await requests[1]!.answer()
+  await resetting
+  const theirs = block('a', { value: 'theirs', modified_user: 'ines' })
+  await readAgain(drafts.readBetweenWrites(async () => [theirs, block('b'), block('c')]) as never)
+  await pass()
+  expect(blocks.records.get('a')).toEqual(theirs)
+  expect(requests.filter(({ path }) => path.includes('bulkunsaved'))).toHaveLength(1)
 })
 
 test('nor does it bring back what was reset a moment ago', async () => {

@@ -59,8 +59,8 @@ export function createDrafts(options: DraftsOptions) {
   const authors = createAuthors(options)
   const news = createColleagueNews({ ...options, validation })
   const left = createLeftWork({ ...options, authors, news })
-  const awaited = createAwaitedNews(news, authors)
   const toldEdits = createToldEdits(options)
+  const awaited = createAwaitedNews(news, authors, toldEdits)
   const writes = createWrites({
     ...options,
     toldEdits,
@@ -223,6 +223,7 @@ export function createDrafts(options: DraftsOptions) {
     writeOf: writes.writeOf,
     onJudged: writes.onJudged,
     beginReset: writes.beginReset,
+    hearCopy: writes.hearCopy,
     readBetweenWrites,
 
     // What the cluster refused

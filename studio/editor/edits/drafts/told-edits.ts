@@ -17,6 +17,8 @@ interface ToldEdit {
   /** Each field with a short form of its new value. */
   readonly fields: Readonly<Record<string, unknown>>
   readonly at: number
+  /** It was found in a copy that came, and so may be older than it seems. */
+  readonly isFound?: boolean
 }
 
 /** Stands for the sender of what changed while this window had no connection. */
@@ -116,7 +118,7 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
       const isNew = ({ key, newValue }: FieldChange) =>
         !known.some((edit) => valueIn(edit, key) === shortForm(newValue))
       const changes = diffFields(before, after).filter((change) => isUntold || isNew(change))
-      if (changes.length) remember(guid, { sender, fields: fieldsOf(changes) })
+      if (changes.length) remember(guid, { sender, fields: fieldsOf(changes), isFound: true })
     },
 
     /** Whether their value of a field was set later than another one. Undefined where nobody can say. */
@@ -134,6 +136,17 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
       // They know what they have written before.
       if (write > otherTime && source === sender) return true
       return theirTime < 0 || otherTime < 0 ? undefined : theirTime > otherTime
+    },
+
+    /** Whether a window has told this value of a field after another one. Only where both were told. */
+    isToldAfter(guid: string, key: string, value: unknown, other: unknown): boolean {
+      const edits = told.get(guid) ?? []
+      const lastTold = (one: unknown) =>
+        edits.findLastIndex(
+          ({ sender, fields, isFound }) => typeof sender === 'string' && !isFound && fields[key] === shortForm(one),
+        )
+      const otherTime = lastTold(other)
+      return otherTime >= 0 && lastTold(value) > otherTime
     },
 
     /** Whether the copy may be what a window has written. A reset is told by none. */

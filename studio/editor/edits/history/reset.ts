@@ -11,7 +11,10 @@ import type { Journal } from '../journal/journal'
 
 export type ResetOptions = Pick<Foundation, 'blocks' | 'cluster' | 'mayEdit' | 'notify' | 'state'> & {
   journal: Pick<Journal, 'savePoint' | 'clear'>
-  drafts: Pick<Drafts, 'beginReset' | 'drain' | 'isPending' | 'resetHeldBlocks' | 'updateBlueprint' | 'validation'>
+  drafts: Pick<
+    Drafts,
+    'beginReset' | 'drain' | 'hearCopy' | 'isPending' | 'resetHeldBlocks' | 'updateBlueprint' | 'validation'
+  >
   changes: ChangedActions
 }
 
@@ -51,6 +54,8 @@ export function createReset(options: ResetOptions) {
       .filter((block) => blocks.records.get(block._meta.guid) === block)
     const saved = untouched.flatMap(({ _meta }) => journal.savePoint.savedCopy(_meta.guid) ?? [])
     const isKnown = new Set(saved.map(({ _meta }) => _meta.guid))
+    // The broadcast is missed where the connection has only just come back. What was reset is no edit to put back.
+    for (const block of saved) drafts.hearCopy(block, blocks.records.get(block._meta.guid), undefined)
     blocks.put(saved)
     const neverSaved = untouched.filter(({ _meta, is_created }) => is_created && !isKnown.has(_meta.guid))
     blocks.remove(neverSaved.map(({ _meta }) => _meta.guid))
