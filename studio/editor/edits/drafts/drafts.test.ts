@@ -818,14 +818,46 @@ test('unsaved work that a restored snapshot replaces is told once, but not after
   expect(notices).toEqual([expect.stringMatching(/^ines went back .* and 2 more are gone/)])
 })
 
+test('a value of a colleague counts as theirs until the cluster has the edit that replaces it', async () => {
+  const { drafts, edit, hear, requests } = setUp()
+  await hear('updated', 'theirs', block('a', { value: 'hers', modified_user: 'ines' }))
+  edit('a', 'mine')
+  expect([...drafts.othersIn(['a'])]).toEqual([['ines', 1]])
+  await pass()
+  await requests[0]!.answer()
+  expect([...drafts.othersIn(['a'])]).toEqual([])
+})
+
 test("work that an agent had built on and gives back is the operator's alone", async () => {
   const { drafts, hear } = setUp()
-  const by = (modified_user: string) => block('a', { modified_user })
+  const by = (modified_user: string) => block('a', { value: 'hers', modified_user })
   await hear('updated', 'theirs', by('ines'))
   await hear('updated', 'system', by('me - AI'))
   await hear('updated', 'system', by('me'))
   expect([...drafts.othersIn(['a'])]).toEqual([['ines', 1]])
 })
+
+test.each<[what: string, theirs: Partial<ActionRecord>, isNews: boolean]>([
+  ['the same value anew', { value: 'theirs' }, false],
+  ['another one', { value: 'saved', label: 'theirs' }, true],
+])(
+  'who has undone a saved value hears of a save that takes this along: a colleague sets %s',
+  async (_, theirs, isNews) => {
+    const { blocks, edit, hear, journal, notices, requests, undo } = setUp()
+    blocks.onChange(journal.savePoint.follow)
+    blocks.put([block('a', { value: 'saved' })])
+    edit('a', 'mine')
+    await pass()
+    await requests[0]!.answer()
+    await hear('updated', 'system', block('a', { value: 'mine' }))
+    undo.undoRecent()
+    await pass()
+    await requests[1]!.answer()
+    await hear('updated', 'theirs', block('a', { ...theirs, modified_user: 'ines' }))
+    await hear('updated', 'system', block('a', theirs))
+    expect(notices.filter((text) => text.includes('unsaved changes of yours'))).toHaveLength(isNews ? 1 : 0)
+  },
+)
 
 test('the operator hears of others once in five minutes, never of the cluster or another blueprint', async () => {
   const { blocks, hear, notices } = setUp()
