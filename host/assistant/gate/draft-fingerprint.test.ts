@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest'
-import { adoptableGuids, draftFingerprint, publishCounts, revisionsOf, stagedGuids } from './draft-fingerprint'
+import {
+  adoptableGuids,
+  contentsOf,
+  draftFingerprint,
+  publishCounts,
+  revisionsOf,
+  stagedGuids,
+} from './draft-fingerprint'
+import { publishedBlocks } from './outbound'
 
 const staged = (guid: string, unsaved: unknown) => ({ _meta: { guid, update_hash: `#${guid}` }, unsaved })
 test('a draft is known value for value, and never when it was read in part', () => {
@@ -36,4 +44,12 @@ test('only the own draft is published, or an earlier one of the operator’s own
   expect(adoptableGuids(mixed, 'ann - AI')).toBeNull()
   expect(publishCounts(mixed, 'ann - AI')).toMatchObject({ updated: 1, byOthers: 4, earlier: false })
   expect(adoptableGuids(earlier, null)).toBeNull()
+})
+
+test('what runs for real is the same while others only stage something', () => {
+  const mail = { _meta: { guid: 'a', update_hash: '1' }, type: 'function_email', to: 'Ann' }
+  const staged = { ...mail, _meta: { guid: 'a', update_hash: '2' }, unsaved: { ...mail, to: 'Bo' } }
+  const contents = (block: object) => contentsOf(publishedBlocks([block]))
+  expect(contents(staged)).toEqual(contents(mail))
+  expect(contents({ ...mail, to: 'Bo' })).not.toEqual(contents(mail))
 })

@@ -81,7 +81,7 @@ export const contentsOf = (blocks: readonly unknown[]): Revisions =>
   Object.fromEntries(
     recordsIn(blocks).map((block) => [
       String(metaOf(block).guid),
-      sha256(stable({ ...block, _meta: null, _effective: null })),
+      sha256(stable({ ...block, _meta: null, _effective: null, unsaved: null })),
     ]),
   )
 

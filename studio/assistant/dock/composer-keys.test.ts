@@ -93,11 +93,11 @@ test('a double click on "Send" sends a message and does not stop it', async () =
 })
 
 test('a Stop waits until a new conversation has its name', async () => {
-  const { count, field, press, type } = open({ assistantSend: 20 })
+  const { count, isOpen, press, type } = open({ assistantSend: 20 })
   await type('hello')
   press('Enter')
-  await vi.waitFor(() => expect(field.placeholder).toBe('Add a message for when this is done'), { interval: 1 })
+  // Before anything of it is drawn.
   press('Escape')
-  expect(count('assistantStopTurn')).toBe(0)
+  expect([count('assistantStopTurn'), isOpen.value]).toEqual([0, true])
   await vi.waitFor(() => expect(count('assistantStopTurn')).toBe(1))
 })

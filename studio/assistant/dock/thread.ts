@@ -32,9 +32,10 @@ export function createThread() {
       changed()
     },
     isPinned,
+    /** At once: the operator has done something, and their next key may be meant for it. */
     toEnd(): void {
       isPinned.value = true
-      changed()
+      drawn.value++
     },
   }
 }
