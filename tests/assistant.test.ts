@@ -1,16 +1,19 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { StoredEvent } from '../libs/assistant/events'
 import { cleanUp, newDataDir, ownAddress, startCluster, startStudio, until } from './support/studio'
 
 // The whole way from a page to an engine's process, its tools, the gate and the cluster, with a stand-in for the engine.
+const data = newDataDir()
 let cluster: Awaited<ReturnType<typeof startCluster>>
 let studio: Awaited<ReturnType<typeof startStudio>>
 let page: Frame
 
 beforeAll(async () => {
   cluster = await startCluster(ownAddress())
-  studio = await startStudio(newDataDir(), { program: 'dev-host.js' })
+  studio = await startStudio(data, { program: 'dev-host.js' })
   page = (await studio.open(cluster, 'home')) as Frame
 })
 afterAll(cleanUp)
@@ -114,4 +117,16 @@ it('keeps messages that come while its engine starts, in their order', async () 
   expect(sent).toMatchObject([{ ok: true }, { ok: true }])
   await until(async () => textOf(await history(conversation)).endsWith('Third'))
   expect(textOf(await history(conversation))).toBe('FirstSecondThird')
+})
+
+it('finishes a sign-out after the studio was killed, before somebody else is there', async () => {
+  await say(['say First'])
+  const kept = () => readdirSync(join(data, 'clusters', cluster.host, 'assistant-history'))
+  await page.evaluate((host) => kelmDesktop!.vaultRemove(host, true), cluster.host)
+  studio.process.kill('SIGKILL')
+  await studio.gone
+  expect(kept()).not.toEqual([])
+  studio = await startStudio(data, { program: 'dev-host.js' })
+  await studio.open(cluster, 'home', 'ines')
+  expect(kept()).toEqual([])
 })

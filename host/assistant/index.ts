@@ -304,7 +304,11 @@ export function createAssistantWing({
   sessionFollowers.push({
     saved: (host) => void assistant.teardown(host),
     removed: (host) => void assistant.teardown(host),
-    forget: assistant.forget,
+    forget(host, by) {
+      // Who signed out before the studio was killed was never seen in this run.
+      users.set(host, by)
+      assistant.forget(host)
+    },
   })
 
   let refreshing: NodeJS.Timeout | undefined

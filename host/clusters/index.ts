@@ -1,5 +1,6 @@
 import type { DesktopRuntime, Page } from '#runtime/types'
 import type { HostEventHub } from '../lib/events'
+import { createJsonFile } from '../lib/json-file'
 import { createLogger } from '../lib/logger'
 import type { StudioTest } from '../lib/request-host'
 import type { HostBridge } from '../lib/types'
@@ -9,7 +10,7 @@ import { createClusterProbe, registerClusterProbe } from './cluster-probe'
 import { createClusterRegistry, registerClusters } from './clusters'
 import { createHealthPoll, hostsOnScreen } from './health-poll'
 import { registerHeldTokens } from './held-tokens'
-import { createSessionFollowers } from './session-followers'
+import { areLeavers, createSessionFollowers } from './session-followers'
 import type { SessionFollower } from './session-followers'
 import { registerSync } from './sync/register'
 import { createVault, registerVault } from './vault'
@@ -48,7 +49,13 @@ export function createClusters({
 
   /** The services that follow sessions. Parts that are built later add theirs. */
   const sessionFollowers: SessionFollower[] = []
-  const sessions = createSessionFollowers(sessionFollowers)
+  const kept = createJsonFile({
+    path: dataFile('signed-out.json'),
+    what: 'sign-outs',
+    log: vaultLog,
+    isValid: areLeavers,
+  })
+  const sessions = createSessionFollowers(sessionFollowers, { kept, hasSession })
   events.on('sign-in-begun', sessions.awaitUser)
   events.on('sign-in-left', sessions.awaitNobody)
 

@@ -1,17 +1,32 @@
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createSessionFollowers } from './session-followers'
+import { createJsonFile } from '../lib/json-file'
+import { recordingLog, temporaryFolder } from '../lib/test-tools'
+import { areLeavers, createSessionFollowers } from './session-followers'
 
 const ANN = { username: 'ann', user: 'u1' }
+const BOB = { username: 'bob', user: 'u2' }
+const NOBODY = { username: '', user: '' }
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-function start() {
+/** `folder`: that of a studio which was killed. `signedIn`: the clusters with a saved session. */
+function start({ folder = temporaryFolder(), signedIn = [] as string[] } = {}) {
   const told: string[] = []
   const note = (what: string) => (host: string) => void told.push(`${what} ${host}`)
-  const sessions = createSessionFollowers([{ saved: note('saved'), removed: note('removed'), forget: note('forget') }])
-  return { sessions, told }
+  const path = join(folder, 'signed-out.json')
+  const sessions = createSessionFollowers(
+    [{ saved: note('saved'), removed: note('removed'), forget: note('forget') }],
+    {
+      kept: createJsonFile({ path, what: 'sign-outs', log: recordingLog(), isValid: areLeavers }),
+      hasSession: (host) => signedIn.includes(host),
+    },
+  )
+  return { sessions, told, folder }
 }
+/** No timer of the studio fires any more. */
+const kill = () => void vi.clearAllTimers()
 
 test('a removed session stops its services at once; what they keep goes only when nothing can be undone', () => {
   const { sessions, told } = start()
@@ -37,7 +52,7 @@ test('who begins to sign in again soon finds everything, however long that takes
   expect(told).toEqual([])
   sessions.beforeSave('a.example', ANN)
   sessions.onSave('a.example')
-  sessions.beforeSave('b.example', { username: 'bob', user: 'u2' })
+  sessions.beforeSave('b.example', BOB)
   expect(told.splice(0)).toEqual(['saved a.example', 'forget b.example'])
   vi.advanceTimersByTime(24 * 60 * 60_000)
   expect(told).toEqual(['forget c.example'])
@@ -73,7 +88,55 @@ test('who signs in after somebody else has signed out leaves nothing of theirs b
   sessions.onRemove('a.example', ANN, { forget: true })
   sessions.beforeSave('A.example', { username: 'ann', user: '' })
   expect(told.splice(0)).toEqual(['removed a.example'])
-  sessions.beforeSave('A.example', { username: 'bob', user: 'u2' })
+  sessions.onRemove('a.example', ANN, { forget: true })
+  sessions.beforeSave('A.example', BOB)
   sessions.onSave('a.example')
-  expect(told).toEqual(['forget a.example', 'saved a.example'])
+  expect(told).toEqual(['removed a.example', 'forget a.example', 'saved a.example'])
+})
+
+test('a studio that was killed right after a sign-out finishes it at its next start', () => {
+  const first = start()
+  for (const host of ['a.example', 'b.example', 'c.example']) first.sessions.onRemove(host, ANN, { forget: true })
+  first.sessions.onRemove('ended.example', ANN, { forget: false })
+  first.sessions.beforeSave('b.example', ANN)
+  kill()
+  // On c.example the user was just signing in again.
+  const { sessions, told } = start({ folder: first.folder, signedIn: ['b.example', 'c.example'] })
+  vi.advanceTimersByTime(59_000)
+  expect(told).toEqual([])
+  vi.advanceTimersByTime(1000)
+  expect(told).toEqual(['forget a.example'])
+  // Sessions that only end later take nothing with them.
+  sessions.onRemove('c.example', ANN, { forget: false })
+  kill()
+  const last = start({ folder: first.folder })
+  vi.advanceTimersByTime(24 * 60 * 60_000)
+  expect(last.told).toEqual([])
+})
+
+test('who signs in again after the studio was killed finds everything, and a second killing changes nothing', () => {
+  const { sessions, folder } = start()
+  sessions.onRemove('a.example', ANN, { forget: true })
+  sessions.onRemove('b.example', ANN, { forget: true })
+  kill()
+  start({ folder })
+  kill()
+  const { sessions: again, told } = start({ folder })
+  again.beforeSave('a.example', ANN)
+  again.beforeSave('b.example', BOB)
+  expect(told).toEqual(['forget b.example'])
+  vi.advanceTimersByTime(60_000)
+  expect(told).toEqual(['forget b.example'])
+})
+
+test('a sign-out without a session takes nothing: what is there may be of somebody whose session merely ended', () => {
+  const { sessions, told } = start()
+  sessions.onRemove('a.example', ANN, { forget: false })
+  sessions.onRemove('a.example', NOBODY, { forget: true })
+  // A second window of the same user signs out.
+  sessions.onRemove('b.example', ANN, { forget: true })
+  sessions.onRemove('b.example', NOBODY, { forget: true })
+  sessions.beforeSave('b.example', ANN)
+  vi.advanceTimersByTime(60_000)
+  expect(told.filter((what) => what.startsWith('forget'))).toEqual([])
 })

@@ -1,3 +1,5 @@
+import { isObject } from '#libs/values'
+import type { JsonFile } from '../lib/json-file'
 import { isSameUser, type SavedUser, type VaultHooks } from './vault'
 
 /** A service that works with a cluster's session. Hosts come in lower case. */
@@ -6,9 +8,14 @@ export interface SessionFollower {
   saved?(host: string): void | Promise<void>
   /** The session is gone: whatever used it stops at once. */
   removed?(host: string): void
-  /** The operator signed out, and what this service keeps of the cluster goes for good. */
-  forget?(host: string): void
+  /** The operator signed out, and what this service keeps of theirs on the cluster goes for good. */
+  forget?(host: string, by: SavedUser): void
 }
+
+/** Who has signed out of which cluster, and can still come back. */
+export type Leavers = Record<string, SavedUser>
+
+export const areLeavers = (value: unknown): value is Leavers => isObject(value) && Object.values(value).every(isObject)
 
 /** How long a removal can be undone: by the pages, which offer it for a moment, or by signing in again. */
 export const UNDO_MS = 60_000
@@ -24,30 +31,50 @@ export interface SessionHooks extends VaultHooks {
   stop(): void
 }
 
-/** Tells the services what happens to sessions. What can't be restored waits until nobody can come back for it. */
-export function createSessionFollowers(followers: readonly SessionFollower[]): SessionHooks {
+/**
+ * Tells the services what happens to sessions. What can't be restored waits until nobody can come back for it. `kept`
+ * outlives a studio that is killed meanwhile: the next start gives the user the same time once more.
+ */
+export function createSessionFollowers(
+  followers: readonly SessionFollower[],
+  { kept, hasSession }: { kept: JsonFile<Leavers>; hasSession(host: string): boolean },
+): SessionHooks {
   const leaving = new Map<string, { by: SavedUser; timer: NodeJS.Timeout }>()
+  const keep = (): void => {
+    const leavers = Object.fromEntries([...leaving].map(([host, { by }]) => [host, by]))
+    // On a full disk, too, nobody may stay in it who has come back.
+    if (!kept.write(leavers)) kept.writeInPlace(leavers)
+  }
 
   const stay = (host: string): void => {
     clearTimeout(leaving.get(host)?.timer)
-    leaving.delete(host)
+    if (leaving.delete(host)) keep()
   }
   const forget = (host: string): void => {
+    const { by } = leaving.get(host)!
+    for (const follower of followers) follower.forget?.(host, by)
+    // Last: a studio that is killed before this goes on with it at its next start.
     stay(host)
-    for (const follower of followers) follower.forget?.(host)
   }
   const forgetAfter = (ms: number, host: string, by = leaving.get(host)?.by): void => {
     if (!by) return
-    stay(host)
+    clearTimeout(leaving.get(host)?.timer)
     leaving.set(host, { by, timer: setTimeout(forget, ms, host) })
   }
+
+  const before = Object.entries(kept.read() ?? {})
+  // Where there is a session, somebody has signed in since.
+  for (const [host, by] of before) if (!hasSession(host)) forgetAfter(UNDO_MS, host, by)
+  if (leaving.size < before.length) keep()
 
   return {
     beforeSave(named, by) {
       const host = named.toLowerCase()
       const left = leaving.get(host)
+      if (!left) return
       // Somebody else takes nothing back, and would hide what is still to go.
-      if (left && !isSameUser(left.by, by)) forget(host)
+      if (isSameUser(left.by, by)) stay(host)
+      else forget(host)
     },
     async onSave(named) {
       const host = named.toLowerCase()
@@ -57,7 +84,10 @@ export function createSessionFollowers(followers: readonly SessionFollower[]): S
     onRemove(named, by, how) {
       const host = named.toLowerCase()
       for (const follower of followers) follower.removed?.(host)
-      if (how.forget) forgetAfter(UNDO_MS, host, by)
+      // Without a session nobody knows who signs out: what is there may be somebody else's, whose session merely ended.
+      if (!how.forget || !(by.user || by.username)) return
+      forgetAfter(UNDO_MS, host, by)
+      keep()
     },
     awaitUser: (host) => forgetAfter(SIGN_IN_MS, host),
     awaitNobody: (host) => forgetAfter(UNDO_MS, host),

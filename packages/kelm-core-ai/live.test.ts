@@ -1,6 +1,7 @@
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { createCluster } from '../dev-cluster/server'
 import { ask, play, tokenFor } from '../dev-cluster/test-client'
+import type { Row } from './cluster/blocks'
 import { openAgent, type Agent } from './test-agent'
 
 vi.setConfig({ testTimeout: 30_000 })
@@ -56,6 +57,41 @@ it('a blueprint is made, written, run and shortened again', async () => {
   const left = await rows(guid)
   expect(left).toMatchObject([{ type: 'trigger_custom_function', out_pins: [] }, { type: 'storage' }])
   expect(left[0].unsaved).toBeUndefined()
+})
+
+it('a test runs only the blocks that were judged, also on an older cluster, which compares none', async () => {
+  const older = createCluster({ address: '127.0.0.1', port: 0, quiet: true })
+  await older.start()
+  onTestFinished(() => older.stop())
+  const { call } = openAgent(older.url, await tokenFor(older.url))
+  const [{ guid: blueprintGuid }] = (await call('search_blueprints', { query: 'invoice mail' })).blueprints
+  const { actions } = await call('get_blueprint_actions', { guid: blueprintGuid })
+  const expected_update_hashes = Object.fromEntries(
+    (actions as Row[]).map(({ _meta }) => [_meta.guid, _meta.update_hash]),
+  )
+  const word = actions.find(({ type }: Row) => type === 'value_default')
+  const swap = {
+    user: 'ines',
+    method: 'PUT',
+    path: 'blueprintactions/bulkunsaved',
+    body: [{ ...word, value: 'Other' }],
+  }
+
+  const { fetch } = globalThis
+  let runs = 0
+  const watched = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    const answer = await fetch(url, init)
+    if (String(url).endsWith('blueprints/simulating') && ++runs === 2) await play(older.url, 'as', swap)
+    return answer
+  })
+  onTestFinished(() => watched.mockRestore())
+  const test = { blueprintGuid, expected_update_hashes, cases: [{}, {}, {}] }
+  expect(await call('simulate_flow', test)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('changed since they were read'),
+    changed: [word._meta.guid],
+  })
+  expect(runs).toBe(2)
 })
 
 it('a change in one go needs its plan to have been told', async () => {

@@ -22,6 +22,14 @@ const MACROS_FILE = '_macros.blueprint'
 /** Lets the call go on, refuses it with one sentence for the model, or ends it with what came of it. */
 type Check = (call: GateCall) => void | Promise<ToolResult | void>
 
+/** A test, or a run for real. */
+interface RunKind {
+  name: string
+  /** What a refusal calls it. */
+  said: string
+  isForReal: boolean
+}
+
 export interface CheckOptions extends GateOptions {
   runs: Runs
   planTools: PlanTools
@@ -112,32 +120,27 @@ export function createChecks(options: CheckOptions) {
       )
   }
 
-  async function readGraph({ grant, blueprint, args, cls }: GateCall, again = '') {
-    if (!blueprint) return null
-    return options.graphOf(grant, blueprint, startsOf(args), cls === LIVE).catch((error: unknown) => {
-      const run = cls === LIVE ? 'run' : 'test'
-      log.warn(`could not read the graph ${again}for a ${run} on`, grant.cluster, ':', messageOf(error))
-      return null
-    })
-  }
-
   /**
-   * What a run for real sends arrives, and a test may reach outside as well. The operator is told by which blocks, and it
-   * goes out for these alone.
+   * Reads the flow that is to run, and finds by which of its blocks that can reach outside: the operator is told, and it
+   * goes out for these alone. `lookAgain` is for the moment before, and answers the revisions of the blocks by then.
    */
-  async function judgeRun(call: GateCall): Promise<void> {
-    const isTest = call.cls === TEST
-    if (!isTest && !(call.name === 'run_production' && call.cls === LIVE)) return
-    const reshaping = isTest ? reshapesTheGraph(call.args) : null
-    if (reshaping !== null) refuse(reshaping)
-    const graph = await readGraph(call)
+  async function readFlow(call: GateCall, { name, said, isForReal }: RunKind) {
+    const { grant, blueprint, args } = call
+    async function read(again = '') {
+      if (!blueprint) return null
+      return options.graphOf(grant, blueprint, startsOf(args), isForReal).catch((error: unknown) => {
+        log.warn(`could not read the graph ${again}for a ${name} on`, grant.cluster, ':', messageOf(error))
+        return null
+      })
+    }
+    const graph = await read()
     const types = graph?.types ?? null
     const ways = waysOut(graph)
     call.outbound = canReachOutside(types)
-    call.outside = isTest ? outsideBlocks(types) : ways
     call.revisions = graph?.revisions ?? null
-    call.lastLook = async () => {
-      const now = await readGraph(call, 'again ')
+
+    async function lookAgain() {
+      const now = await read('again ')
       const revisions = now?.revisions ?? null
       const isOtherWay = waysOut(now).some((way) => !ways.includes(way))
       // No cluster compares the blocks of a run for real, and not every one those of a test.
@@ -145,12 +148,32 @@ export function createChecks(options: CheckOptions) {
       if (isOtherWay || isOtherDraft) {
         const how = call.outbound ? 'reaches outside the cluster in another way' : 'can reach outside the cluster'
         refuse(
-          `The flow changed just now and ${how}, so ${isTest ? 'this test' : 'it'} did not run. Run it again: Kelm Studio will then ask the operator first.`,
+          `The flow changed just now and ${how}, so ${said} did not run. Run it again: Kelm Studio will then ask the operator first.`,
         )
       }
-      // Without a blueprint there are no blocks to hold a test to.
-      if (isTest && (revisions || !call.outbound)) return withRevisions(call, call.args, revisions)
+      return revisions
     }
+    return { types, ways, lookAgain }
+  }
+
+  async function judgeTest(call: GateCall): Promise<void> {
+    if (call.cls !== TEST) return
+    const reshaping = reshapesTheGraph(call.args)
+    if (reshaping !== null) refuse(reshaping)
+    const { types, lookAgain } = await readFlow(call, { name: 'test', said: 'this test', isForReal: false })
+    call.outside = outsideBlocks(types)
+    call.lastLook = async () => {
+      const revisions = await lookAgain()
+      // Without a blueprint there are no blocks to hold a test to.
+      if (revisions || !call.outbound) return withRevisions(call, call.args, revisions)
+    }
+  }
+
+  async function judgeRunForReal(call: GateCall): Promise<void> {
+    if (call.name !== 'run_production' || call.cls !== LIVE) return
+    const { ways, lookAgain } = await readFlow(call, { name: 'run', said: 'it', isForReal: true })
+    call.outside = ways
+    call.lastLook = async () => void (await lookAgain())
   }
 
   async function earlierDraft({ grant, blueprint }: GateCall): Promise<string[] | null> {
@@ -229,7 +252,8 @@ export function createChecks(options: CheckOptions) {
     ],
     ["a helper's share", keepToShare],
     ['lanes of helpers', keepOffLanes],
-    ['tests and runs for real', judgeRun],
+    ['tests', judgeTest],
+    ['runs for real', judgeRunForReal],
     [
       'direct changes',
       ({ name, cls }) => {

@@ -1,4 +1,4 @@
-import { isObject, recordsIn, textOf } from '#libs/values'
+import { isObject, listOf, recordsIn, textOf } from '#libs/values'
 import type { AgentHost } from '../../agents/process/types'
 import type { Draft } from './asked-calls'
 import {
@@ -13,7 +13,7 @@ import {
 } from './draft-fingerprint'
 import type { GateOptions } from './gate'
 import type { Grant } from './grants'
-import { graphTypes, publishedBlocks } from './outbound'
+import { calledFrom, graphTypes, publishedBlocks } from './outbound'
 import { jsonOf } from './runs'
 
 interface Reads extends Pick<
@@ -48,6 +48,15 @@ export function createClusterReads({
   }
   const blocksOf = (grant: Grant, guid: string) => ask(grant, 'get_blueprint_actions', { guid })
 
+  /** What a run for real goes through: these blocks, and those of all blueprints whose functions they call. */
+  async function withCalled(grant: Grant, blueprint: string, own: unknown[]): Promise<unknown[]> {
+    const read = new Map([[blueprint, own]])
+    for (const blocks of read.values())
+      for (const called of calledFrom(blocks))
+        if (!read.has(called)) read.set(called, publishedBlocks(listOf((await blocksOf(grant, called)).actions)))
+    return [...read.values()].flat()
+  }
+
   async function stagedOn(grant: Grant, blueprintGuid: string): Promise<unknown[] | null> {
     const { staged } = await ask(grant, 'staged_status', { blueprintGuid })
     return Array.isArray(staged) ? staged : null
@@ -70,7 +79,7 @@ export function createClusterReads({
       if (!Array.isArray(actions) || (typeof total === 'number' && total > actions.length)) return null
       if (!isForReal) return { types: graphTypes(actions, starts), revisions: revisionsOf(actions) }
       const run = publishedBlocks(actions)
-      return { types: graphTypes(run, starts), revisions: contentsOf(run) }
+      return { types: graphTypes(run, starts), revisions: contentsOf(await withCalled(grant, blueprint, run)) }
     },
 
     async startNames(grant, blueprint, starts) {

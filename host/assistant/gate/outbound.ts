@@ -1,3 +1,4 @@
+import { isGuid } from '#libs/blueprint-guid'
 import { isObject, recordsIn, textOf } from '#libs/values'
 
 // Whether a test of a blueprint can reach outside the cluster: send a message, call another system, or write where others
@@ -115,6 +116,10 @@ function referencesOf(block: Block): Block[] | null {
   const references = [...one, ...many]
   return references.every(isObject) ? references : null
 }
+
+/** The blueprints whose functions these blocks run by reference. */
+export const calledFrom = (blocks: readonly unknown[]): string[] =>
+  recordsIn(blocks).flatMap((block) => (referencesOf(block) ?? []).map((one) => one.blueprint_guid).filter(isGuid))
 
 /** An edge that a deleted block has left behind counts too. */
 function isWiredElsewhere(block: Block, guids: ReadonlySet<unknown>): boolean {

@@ -1,5 +1,6 @@
 import { fields, guid, guids, needed, records } from '../arguments'
-import { fieldsOf, guidOf, namesOf, present, readBlueprint, shortened, type Row } from '../cluster/blocks'
+import { fieldsOf, guidOf, hashesOf, namesOf, present, readBlueprint, shortened, type Row } from '../cluster/blocks'
+import { ClusterError } from '../cluster/client'
 import { Refusal } from '../refusals'
 import { startsOf } from '../source-file'
 import { defineTool } from '../tool'
@@ -31,8 +32,12 @@ interface Report {
 const MOST_TOLD = 200
 
 /** The blocks at which the run starts, and the names of all. */
-async function startsFor(cluster: Cluster, { blueprintGuid, actionGuids }: Order) {
+async function startsFor(cluster: Cluster, { blueprintGuid, actionGuids, expected_update_hashes = {} }: Order) {
   const { record, rows } = await readBlueprint(cluster, blueprintGuid)
+  // Older clusters don't compare revisions, and run whatever is there by now.
+  const now = hashesOf(rows)
+  const changed = Object.keys(expected_update_hashes).filter((block) => now[block] !== expected_update_hashes[block])
+  if (changed.length > 0) throw new ClusterError('DRAFT_CHANGED', { guids: changed })
   const names = namesOf(rows)
   const nameOf = (block: string) => names.get(block) ?? block
   const own = present(rows)
@@ -108,11 +113,11 @@ export const runTools = [
     acts: 'test',
     args: { ...ARGS, cases: records('Several runs, each with its own {"body"}.') },
     async run({ cases, ...order }, { cluster, memory }) {
-      const starts = await startsFor(cluster, order)
       const runs = []
       for (const { body } of cases ?? [{ body: order.body }]) {
         const given = { ...order, body: body as Order['body'] }
-        runs.push(await run(cluster, 'simulating', starts, given))
+        // Read anew for each: the flow may change between two runs.
+        runs.push(await run(cluster, 'simulating', await startsFor(cluster, order), given))
       }
       memory.look(order.blueprintGuid)
       return { runs, draft_checked: runs.length > 0 && runs.every((one) => one.draft_checked) }
