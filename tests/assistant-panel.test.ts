@@ -76,6 +76,27 @@ test('a window of its own shows what its address asks for, and leaves other clus
   await page.getByText('All about Labels').waitFor()
 })
 
+test('a page that is loaded again shows the conversation that it showed', async () => {
+  const page = await show('home', { conversations: [talk('a', 'Large orders'), talk('b', 'Labels')] })
+  const open = async () => {
+    await page.locator('#app h1').first().waitFor()
+    await page.keyboard.press('Control+j')
+  }
+  await open()
+  await page.getByRole('button', { name: 'Conversations' }).click()
+  await page.getByRole('button', { name: /^Labels/ }).click()
+  await page.getByText('All about Labels').waitFor()
+  await page.reload()
+  await open()
+  await page.getByText('All about Labels').waitFor()
+
+  await page.getByRole('button', { name: 'Start a new conversation' }).click()
+  await page.reload()
+  await open()
+  await expect.poll(() => calls(page, 'assistantList')).toHaveLength(1)
+  await page.getByText('What are we building?').waitFor()
+})
+
 test('a conversation that is deleted here takes along what was being written for it', async () => {
   const page = await show('assistant?c=a', { conversations: [talk('a', 'Large orders')] })
   await page.getByText('All about Large orders').waitFor()

@@ -99,6 +99,22 @@ describe.each(STUDIOS)('with $name', { timeout: 180_000 }, ({ programs }) => {
     await shows('And on')
   })
 
+  it.each(programs)('$id takes what is said right after a Stop, and is stopped after a reload, too', async ({ id }) => {
+    const { count, loadAgain, press, say, shows, soFar, startOn } = panel
+    await startOn(id)
+    await say('say I begin\nhang')
+    await shows('I begin')
+    await press('Escape')
+    await say('say First')
+    await say('say Second\nhang')
+    await shows('Second')
+    expect(await count('Not sent')).toBe(0)
+    await loadAgain()
+    await shows('Second')
+    await press('Escape')
+    await until(async () => (await soFar()).some((event) => event.type === 'turn-done' && event.stopped))
+  })
+
   // Only Codex runs code of the model's.
   it('does nothing more of what was stopped, whatever comes next', async () => {
     const { press, say, shows, soFar, startOn } = panel

@@ -15,7 +15,7 @@ afterAll(cleanUp)
 
 const chartOf = (exhibit: string): Locator => page.locator(`[id="${exhibit}"] .viz-item`).nth(1)
 
-it('whatever is printed stands within its chart, however narrow that is', async () => {
+it('whatever is printed stands within its chart, and the marks of an axis apart, however narrow that is', async () => {
   expect(await page.evaluate(findCut)).toEqual([])
 })
 
@@ -116,7 +116,7 @@ it('screen readers find their way', async () => {
   expect(violations.map(({ id, nodes }) => [id, nodes.length, nodes[0]!.html])).toEqual([])
 })
 
-/** Runs in the page: the texts of drawings that reach over the edge of their chart. */
+/** Runs in the page: the texts of drawings that reach over the edge of their chart, or into the mark before them. */
 function findCut(): string[] {
   return [...document.querySelectorAll('.viz-item')].flatMap((chart) => {
     const { left, right } = chart.getBoundingClientRect()
@@ -124,6 +124,13 @@ function findCut(): string[] {
       const place = text.getBoundingClientRect()
       return place.left < left || place.right > right || text.scrollWidth > text.clientWidth + 1
     })
-    return cut.map((text) => `${chart.closest('section')!.id}, ${Math.round(right - left)}: ${text.textContent.trim()}`)
+    const marks = [...chart.querySelectorAll('.tick')]
+    const touching = marks.filter((mark, i) => {
+      const [before, place] = [marks[i - 1]?.getBoundingClientRect(), mark.getBoundingClientRect()]
+      return before?.top === place.top && before.left < place.right && before.right > place.left
+    })
+    return [...cut, ...touching].map(
+      (text) => `${chart.closest('section')!.id}, ${Math.round(right - left)}: ${text.textContent.trim()}`,
+    )
   })
 }

@@ -143,6 +143,22 @@ export const exhibits: Record<string, ChartRecord | null> = {
     ],
     { ...plain, layout: 'stacked' },
   ),
+  'bars, grouped, long marks': bars(
+    NAMES.slice(0, 3),
+    [
+      { label: 'Packed', values: [2000, 900, 600] },
+      { label: 'Sent', values: [1400, 700, 60] },
+    ],
+    { format: 'duration', currency: null, layout: 'grouped' },
+  ),
+  'bars, stacked, long marks': bars(
+    NAMES.slice(0, 2),
+    [
+      { label: 'Packed', values: [9900, 4200] },
+      { label: 'Sent', values: [5400, 60] },
+    ],
+    { format: 'duration', currency: null, layout: 'stacked' },
+  ),
   'line, few': line(
     'line',
     [

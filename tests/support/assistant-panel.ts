@@ -37,6 +37,12 @@ export async function openPanel(programs: readonly Program[]) {
     await page.evaluate(([host, address]) => kelmDesktop!.openCluster(host!, address), [cluster.host, address])
     page = await studio.frame(address)
   }
+  /** As with the menu's Reload. The panel is open again then. */
+  async function loadAgain(): Promise<void> {
+    await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())])
+    await page.locator('#app h1').first().waitFor()
+    await press('Control+j')
+  }
   async function switchTo(engine: EngineId): Promise<void> {
     await page.getByRole('button', { name: /^Runs on/ }).click()
     await page.getByRole('menuitemradio', { name: ENGINE_NAMES[engine] }).click()
@@ -124,6 +130,7 @@ export async function openPanel(programs: readonly Program[]) {
     studio,
     hands,
     goTo,
+    loadAgain,
     startOn,
     switchTo,
     say,
@@ -135,5 +142,6 @@ export async function openPanel(programs: readonly Program[]) {
     hasKeyboard: () => box().evaluate((field) => field === document.activeElement && document.hasFocus()),
     /** Waits until the panel shows this text. */
     shows: (text: string) => page.getByText(text, { exact: true }).last().waitFor({ timeout: 0 }),
+    count: (text: string) => page.getByText(text, { exact: true }).count(),
   }
 }

@@ -1,7 +1,7 @@
 // Where the bars of a chart stand, in pixels from the drawing's upper left corner.
 
 import type { ChartPlots } from '#libs/assistant/chart-plots'
-import { formatChartValue } from './formats'
+import { formatChartAxis, formatChartValue } from './formats'
 import { figureWidth, fitText, niceScale, OTHER_COLOR, seriesColor } from './scales'
 
 const GAP = 2
@@ -12,6 +12,10 @@ const STACKED = 14
 const RANKED = 12
 /** With less room for the bars, names go above them. */
 const LEAST_PLOT = 40
+/** The room at the right edge, within the drawing and beside it. */
+const EDGE = 12
+/** The marks of an axis are printed smaller than figures. */
+const MARK_SIZE = 10.5 / 12
 
 export interface Bar {
   path: string
@@ -38,6 +42,14 @@ export function layBars(plot: ChartPlots['bars'], width: number) {
   const stacks = categories.map((_, i) => series.reduce((sum, { values }) => sum + Math.max(0, values[i] ?? 0), 0))
 
   const beside = Math.round(Math.min(150, Math.max(72, width * 0.3)))
+  const all = isStacked ? stacks : series.flatMap(({ values }) => values.map((value) => value ?? 0))
+  const [low, high] = [Math.min(0, ...all), Math.max(0, ...all)]
+  const scale = isRanked
+    ? { min: low, max: high === low ? low + 1 : high, ticks: [] }
+    : niceScale(low, high, Math.max(4, Math.floor((width - beside) / 70)))
+  const marks = scale.ticks.map((tick) => formatChartAxis(tick, format, currency))
+  const markWidth = Math.max(0, ...marks.map(figureWidth)) * MARK_SIZE
+
   // Figures stand behind the ends of their bars, those below zero before them. A long one gets the room that it needs.
   const printed = isRanked ? figures : isStacked ? stacks : []
   const roomFor = (values: readonly (number | null)[]) =>
@@ -45,7 +57,10 @@ export function layBars(plot: ChartPlots['bars'], width: number) {
       0,
       ...values.map((value) => BESIDE_FIGURE + Math.floor(figureWidth(formatChartValue(value, format, currency)))),
     )
-  const right = layout === 'grouped' ? 12 : Math.max(70, roomFor(printed.filter((value) => (value ?? 0) >= 0)))
+  const right =
+    layout === 'grouped'
+      ? Math.max(EDGE, Math.ceil(markWidth / 2) - EDGE)
+      : Math.max(70, roomFor(printed.filter((value) => (value ?? 0) >= 0)))
   const before = roomFor(printed.filter((value) => (value ?? 0) < 0))
 
   const isTight = width - beside - before - right < LEAST_PLOT
@@ -53,12 +68,16 @@ export function layBars(plot: ChartPlots['bars'], width: number) {
   const labelWidth = areNamesAbove ? 0 : beside
   const left = labelWidth + before
 
-  const all = isStacked ? stacks : series.flatMap(({ values }) => values.map((value) => value ?? 0))
-  const [low, high] = [Math.min(0, ...all), Math.max(0, ...all)]
-  const wanted = Math.max(4, Math.floor((width - labelWidth) / 70))
-  const scale = isRanked ? { min: low, max: high === low ? low + 1 : high, ticks: [] } : niceScale(low, high, wanted)
   const x = (value: number) =>
     left + ((value - scale.min) / (scale.max - scale.min)) * Math.max(1, width - left - right)
+  // Every mark has its line. Where their names would touch, only some are named, zero among them.
+  const [first = 0, second = 0] = scale.ticks
+  const every = Math.ceil((markWidth + BESIDE_FIGURE) / (x(second) - x(first)))
+  const ticks = scale.ticks.map((value, i) => ({
+    value,
+    x: x(value),
+    text: (i - scale.ticks.indexOf(0)) % every ? '' : marks[i],
+  }))
 
   const grouped = (GROUPED + GAP) * series.length - GAP
   const rowHeight = isRanked ? (areNamesAbove ? 32 : 18) : isStacked ? STACKED : Math.max(GROUPED, grouped)
@@ -115,7 +134,7 @@ export function layBars(plot: ChartPlots['bars'], width: number) {
     height: plotHeight + (isRanked ? 0 : 20),
     areNamesAbove,
     labelX: areNamesAbove ? 0 : labelWidth - 10,
-    ticks: scale.ticks,
+    ticks,
     zero: x(0),
     end: x(high),
     x,

@@ -27,8 +27,6 @@ function kept<Made>(make: (key: string) => Made) {
 const numbers = (options: Intl.NumberFormatOptions) =>
   new Intl.NumberFormat('en-US', { signDisplay: 'negative', ...options })
 const COMPACT = { notation: 'compact', maximumFractionDigits: 1 } as const
-const WHOLE = { minimumFractionDigits: 0, maximumFractionDigits: 0 }
-
 const SHORT = { maximumSignificantDigits: 2 }
 /** For the marks of an axis: they are round numbers, which three digits tell whole. */
 const MARK = { notation: 'compact', maximumSignificantDigits: 3 } as const
@@ -40,12 +38,13 @@ const isTiny = (value: number): boolean => value !== 0 && Math.abs(value) < 0.01
 const figure = (value: number): string => (isTiny(value) ? short : plain).format(value)
 const compact = numbers(COMPACT)
 const mark = numbers(MARK)
+/** Figures and amounts come in the same styles. */
+const figures = { full: plain, compact, tiny: short, mark }
 const currencies = (options: Intl.NumberFormatOptions) =>
   kept((currency) => numbers({ style: 'currency', currency, ...options }))
 const money = {
   full: currencies({}),
   compact: currencies({ minimumFractionDigits: 0, ...COMPACT }),
-  whole: currencies(WHOLE),
   tiny: currencies(SHORT),
   mark: currencies(MARK),
 }
@@ -64,30 +63,25 @@ export function formatChartValue(value: unknown, format = 'number', currency?: s
 
 /** Each mark says its own value: rounded, marks at the same distance would read as if they were not. */
 const isMark = (value: number): boolean => value === Number(value.toPrecision(3))
+const hasCents = (value: number): boolean => !Number.isInteger(value) && value === Number(value.toFixed(2))
+
+function axisStyle(value: number): keyof typeof figures {
+  if (isMark(value)) return 'mark'
+  if (Math.abs(value) >= 1000) return 'compact'
+  return isTiny(value) ? 'tiny' : 'full'
+}
 
 /** A value as an axis writes it: shorter. */
 export function formatChartAxis(value: number, format = 'number', currency?: string | null): string {
-  const isLarge = Math.abs(value) >= 1000
   if (format === 'percent') {
     const percent = Number((value * 100).toPrecision(12))
     return `${isMark(percent) ? mark.format(percent) : figure(Math.abs(percent) < 1 ? percent : Math.round(percent))}%`
   }
   if (format === 'duration')
     return isMark(value) && Math.abs(value) < 10 ? `${mark.format(value)} s` : durationText(value)
-  if (format === 'currency') {
-    const style =
-      isMark(value) && (isLarge || value !== Number(value.toFixed(2)))
-        ? 'mark'
-        : isLarge
-          ? 'compact'
-          : Number.isInteger(value)
-            ? 'whole'
-            : isTiny(value)
-              ? 'tiny'
-              : 'full'
-    return (money[style](currency || 'EUR') ?? compact).format(value)
-  }
-  return isMark(value) ? mark.format(value) : isLarge ? compact.format(value) : figure(value)
+  const style = axisStyle(value)
+  if (format !== 'currency') return figures[style].format(value)
+  return (money[style === 'mark' && hasCents(value) ? 'full' : style](currency || 'EUR') ?? compact).format(value)
 }
 
 const UNITS = [

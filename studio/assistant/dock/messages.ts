@@ -1,11 +1,9 @@
 import type { AttachmentTicket } from '#libs/assistant/conversations'
 import { assistantSend, assistantStopTurn } from '#core/window/desktop'
-import { change } from '../transcript/items'
-import { addUserMessage, applyAssistantEvent } from '../transcript/transcript'
+import { addUserMessage, refuseUserMessage } from '../transcript/transcript'
 import type { Conversations } from './conversations'
 import type { PageBehind } from './page-behind'
 import type { Setup } from './setup'
-import type { Talk } from './talk'
 import type { Thread } from './thread'
 
 const SEE_FILE = 'See the attached file.'
@@ -30,23 +28,14 @@ export function createMessages({
   /** The text of the last message. */
   let last = ''
 
-  function showRefusal(talk: Talk, id: string, code: string, wasBusy: boolean): void {
-    const { transcript } = talk
-    const item = transcript.items.find((item) => item.kind === 'user' && item.id === id)
-    if (item?.kind === 'user') change(item, { queued: false, cancelled: true })
-    applyAssistantEvent(transcript, { type: 'error', code, conversation: talk.id ?? '' })
-    if (talk.id === null || !wasBusy) Object.assign(transcript, { busy: false, activity: null })
-  }
-
   async function send(said: string, files: readonly AttachmentTicket[] = []): Promise<void> {
     const text = said.trim() || (files.length > 1 ? SEE_FILES : files.length ? SEE_FILE : '')
     if (!text) return
     const talk = thread.talk.value
     const context = { ...page.context(), ...(files.length && { attachments: files.map(({ id }) => id) }) }
-    const wasBusy = talk.transcript.busy
     const id = messageId()
     const named = files.map(({ name, kind }) => ({ name, kind }))
-    addUserMessage(talk.transcript, text, wasBusy, id, named)
+    addUserMessage(talk.transcript, text, talk.transcript.busy, id, named)
     last = text
     talk.isStarting = !conversations.list.value.find((entry) => entry.id === talk.id)?.live
     thread.toEnd()
@@ -63,7 +52,7 @@ export function createMessages({
     } else {
       talk.unsentFiles.set(id, files)
       talk.isStarting = false
-      showRefusal(talk, id, answer.state ?? answer.reason ?? 'engine', wasBusy)
+      refuseUserMessage(talk.transcript, id, answer.state ?? answer.reason ?? 'engine')
       if (isShown && answer.state && answer.state !== 'too-many') void setup.refresh()
     }
     if (isShown) thread.changed()

@@ -59,6 +59,8 @@ interface Kinds {
     hidden?: number
     /** Who has read a helper's brief before it was sent. */
     by?: 'operator' | 'assistant'
+    /** It is on its way: the host process has not taken it yet. */
+    sending?: boolean
     /** It was never sent. */
     cancelled?: boolean
   }

@@ -5,7 +5,7 @@ import { contextPercent } from './engine-words'
 import type { Item, Transcript } from './items'
 import { laneUnpublished, lanesToPublish } from './lanes'
 import { endsDraft, publishes, stagesDraft } from './tool-sentences'
-import { addUserMessage, applyAssistantEvent, newTranscript, rowsWithCards } from './transcript'
+import { addUserMessage, applyAssistantEvent, newTranscript, refuseUserMessage, rowsWithCards } from './transcript'
 import { isLeftAsDraft, lastTurnDrafts, planRows, workDuration, workNow, workSummary } from './work'
 import { doneLine, workTitle } from './work-texts'
 
@@ -111,11 +111,6 @@ test.each<[string, NewEvent[], string[]]>([
     ['q', 'r unsent'],
   ],
   [
-    'a message that came just before the end of another turn is sent, since its engine has it',
-    [user('q'), user('r', true), { type: 'conversation-ended' }, user('r')],
-    ['q', 'r'],
-  ],
-  [
     'what is no event of a conversation changes nothing',
     [
       { type: 'toString' } as never,
@@ -132,11 +127,34 @@ test.each<[string, NewEvent[], string[]]>([
 test('a message refused in the middle of a turn neither cuts its answer nor its work in two', () => {
   const transcript = play([user('q'), start('1'), finish('1'), text('Half a sen')])
   addUserMessage(transcript, 'one too many', true, 'late')
-  Object.assign(transcript.items.at(-1)!, { queued: false, cancelled: true })
-  play([{ type: 'error', code: 'queue-full' }, text('tence')], transcript)
+  refuseUserMessage(transcript, 'late', 'queue-full')
+  play([text('tence')], transcript)
   expect(rows(transcript)).toEqual(['q', 'works: 1', '"Half a sentence"', 'one too many unsent', 'error'])
   play([start('2')], transcript)
   expect(rows(transcript)).toEqual(['q', 'works: 1 "Half a sentence" 2', 'one too many unsent', 'error'])
+})
+
+test('the end of a turn is not that of the messages that were sent after its Stop', () => {
+  const stopped: NewEvent[] = [{ ...done, ok: false, stopped: true }, { type: 'conversation-ended' }]
+  const transcript = play([user('q')])
+  for (const id of ['r', 's']) addUserMessage(transcript, id, true, id)
+  for (const event of stopped) {
+    play([event], transcript)
+    expect([rows(transcript), transcript.busy]).toEqual([['q', 'stopped', 'r', 's waits'], true])
+  }
+  play([user('r'), user('s', true), text('to r'), done, { type: 'message-started', id: 's' }], transcript)
+  expect(rows(transcript)).toEqual(['q', 'stopped', 'r', '"to r"', 's'])
+  play(stopped, transcript)
+  expect(transcript.busy).toBe(false)
+})
+
+test('a message that was not taken makes room for the next', () => {
+  const transcript = newTranscript()
+  for (const id of ['q', 'r']) addUserMessage(transcript, id, transcript.busy, id)
+  refuseUserMessage(transcript, 'q', 'failed')
+  expect([rows(transcript), transcript.busy]).toEqual([['q unsent', 'error', 'r'], true])
+  refuseUserMessage(transcript, 'r', 'failed')
+  expect([rows(transcript), transcript.busy]).toEqual([['q unsent', 'error', 'r unsent', 'error'], false])
 })
 
 test("the host's answer to a message changes the one that is shown already", () => {

@@ -52,7 +52,7 @@ export function addUserMessage(
   attachments: readonly NamedFile[] = [],
   now = Date.now(),
 ): Transcript {
-  insertItem(transcript, { kind: 'user', text, queued, id, attachments: filesIn(attachments) })
+  insertItem(transcript, { kind: 'user', text, queued, id, sending: true, attachments: filesIn(attachments) })
   transcript.busy = true
   if (!queued) transcript.turnAt = now
   transcript.activity ??= thinking(now)
@@ -63,6 +63,33 @@ const thinking = (since: number) => ({ tool: null, blueprint: null, since })
 
 const findMessage = ({ items }: Transcript, test: (message: Item<'user'>) => boolean): Item<'user'> | undefined =>
   items.findLast((item): item is Item<'user'> => item.kind === 'user' && test(item))
+
+/** The turn of a message begins, one that has waited perhaps. */
+function begin(transcript: Transcript, message: Item<'user'> | undefined, { at, now }: Moment): void {
+  if (message?.queued) {
+    sendQueued(transcript, message)
+    change(message, { queued: false })
+  }
+  Object.assign(transcript, { busy: true, ended: false, turnAt: at, activity: thinking(now) })
+}
+
+/** A turn is over. A message that is on its way to the host process is next, unless others wait there already. */
+function rest(transcript: Transcript, now: number, more: Partial<Transcript> = {}): void {
+  Object.assign(transcript, { busy: false, activity: null }, more)
+  const next = transcript.items.find(
+    (item): item is Item<'user'> => item.kind === 'user' && (item.queued || item.sending === true),
+  )
+  if (next?.sending) begin(transcript, next, { at: now, now })
+}
+
+/** The host process has not taken a message that is shown already. */
+export function refuseUserMessage(transcript: Transcript, id: string, code: string, now = Date.now()): void {
+  const message = findMessage(transcript, (message) => message.id === id)!
+  const { queued } = message
+  change(message, { queued: false, sending: false, cancelled: true })
+  applyAssistantEvent(transcript, { type: 'error', code }, now)
+  if (!queued) rest(transcript, now)
+}
 
 /** A blueprint has one card, below the last turn that has touched it. */
 function moveCard({ items, cards }: Transcript, guid: unknown): void {
@@ -105,8 +132,6 @@ function chartItem({ form, title, chart, trimmed }: AssistantEvents['chart']): N
   return { kind: 'chart', chart, trimmed: false, title: name || textOf(chart.title), form: chart.form }
 }
 
-const REST = { busy: false, activity: null } as const
-
 interface Moment {
   /** The event's own time. */
   at: number
@@ -118,35 +143,27 @@ interface Moment {
 const CHANGES: {
   [Type in AssistantEventType]: (transcript: Transcript, event: AssistantEvents[Type], moment: Moment) => void
 } = {
-  'user-message'(transcript, event, { at, now }) {
+  'user-message'(transcript, event, moment) {
     const queued = event.queued === true
     const hidden = countIn(event.hidden)
     const text = textOf(event.text)
     const known = typeof event.id === 'string' && findMessage(transcript, ({ id }) => id === event.id)
     if (known) {
-      // The end of the turn before may have come in between, and seemed to be the end of this message.
-      const isNext = !queued && (known.queued || known.cancelled)
-      if (isNext) {
-        sendQueued(transcript, known)
-        Object.assign(transcript, { busy: true, ended: false, activity: thinking(now) })
-      }
-      change(known, { queued, ...(known.cancelled && isNext && { cancelled: false }), ...(hidden && { hidden, text }) })
+      if (known.queued && !queued) begin(transcript, known, moment)
+      change(known, { queued, sending: false, ...(hidden && { hidden, text }) })
     } else {
-      addUserMessage(transcript, text, queued, textIn(event.id, 40), event.attachments, now)
+      addUserMessage(transcript, text, queued, textIn(event.id, 40), event.attachments, moment.now)
       const { by } = event
-      Object.assign(transcript.items.at(-1)!, hidden && { hidden }, (by === 'operator' || by === 'assistant') && { by })
+      const more = { ...(hidden && { hidden }), ...((by === 'operator' || by === 'assistant') && { by }) }
+      Object.assign(transcript.items.at(-1)!, { sending: false, ...more })
     }
-    if (!queued) transcript.turnAt = at
+    if (!queued) transcript.turnAt = moment.at
   },
-  'message-started'(transcript, { id }, { at, now }) {
+  'message-started'(transcript, { id }, moment) {
     const message = transcript.items.find(
       (item): item is Item<'user'> => item.kind === 'user' && item.queued && (id === null || item.id === id),
     )
-    if (message) {
-      sendQueued(transcript, message)
-      change(message, { queued: false })
-    }
-    Object.assign(transcript, { busy: true, ended: false, turnAt: at, activity: thinking(now) })
+    begin(transcript, message, moment)
   },
   'queue-cleared'(transcript, event) {
     const ids = new Set(listOf(event.ids))
@@ -267,11 +284,11 @@ const CHANGES: {
       insertItem(transcript, { kind: 'new-features', ...notice })
     }
   },
-  'turn-done'(transcript, { ok, stopped }, { at }) {
-    Object.assign(transcript, REST, { waitingFor: null, turnAt: null })
+  'turn-done'(transcript, { ok, stopped }, { at, now }) {
     endWork(transcript, at, stopped === true ? 'stopped' : ok === false ? 'failed' : 'done')
     if (stopped === true) insertItem(transcript, { kind: 'stopped' })
     placeCards(transcript)
+    rest(transcript, now, { waitingFor: null, turnAt: null })
   },
   'helpers-started'(transcript, event) {
     const item = lanesItem(event)
@@ -284,20 +301,20 @@ const CHANGES: {
     const item = transcript.items.findLast((other) => other.kind === 'lanes' && other.batch === batch)
     if (item?.kind === 'lanes' && summary !== null) change(item, { summary })
   },
-  'studio-run-done'(transcript, _event, { at }) {
+  'studio-run-done'(transcript, _event, { at, now }) {
     endWork(transcript, at, 'done')
     placeCards(transcript)
-    Object.assign(transcript, REST)
+    rest(transcript, now)
   },
-  'conversation-ended'(transcript, _event, { at }) {
+  'conversation-ended'(transcript, _event, { at, now }) {
     placeCards(transcript)
     endWork(transcript, at, 'stopped')
-    cancelQueued(transcript)
-    Object.assign(transcript, REST, { ended: true, engine: null, waitingFor: null, turnAt: null })
+    cancelQueued(transcript, ({ sending }) => !sending)
+    rest(transcript, now, { ended: true, engine: null, waitingFor: null, turnAt: null })
   },
 }
 
-function cancelQueued({ items }: Transcript, test: (message: Item<'user'>) => boolean = () => true): void {
+function cancelQueued({ items }: Transcript, test: (message: Item<'user'>) => boolean): void {
   for (const item of items)
     if (item.kind === 'user' && item.queued && test(item)) change(item, { queued: false, cancelled: true })
 }
