@@ -51,6 +51,35 @@ it('a small block that is dropped on a larger one stays in sight and reach', asy
   await expect.poll(found).toEqual([true, small])
 })
 
+it('a dragged block follows the pointer, and is dropped on the grid', async () => {
+  const guid = await page.evaluate(() => {
+    const { blocks, canvas } = window.editor
+    const guid = [...blocks.records.values()].find(({ type }) => type === 'template_document')!._meta.guid
+    canvas.focusAction(guid)
+    return guid
+  })
+  const element = page.locator(`.item[bp-action-guid="${guid}"]`)
+  const corner = async () => {
+    const { x, y } = (await element.boundingBox())!
+    return [Math.round(y), Math.round(x)]
+  }
+  const recorded = () => page.evaluate((guid) => window.editor.blocks.records.get(guid)!.position!, guid)
+  const [before, [top, left]] = [await recorded(), (await corner()) as [number, number]]
+  await page.mouse.move(left + 20, top + 40)
+  await page.mouse.down()
+  for (const [down, right] of [
+    [10, 30],
+    [-50, 90],
+  ] as const) {
+    await page.mouse.move(left + 20 + right, top + 40 + down)
+    await expect.poll(corner).toEqual([top + down, left + right])
+  }
+  await page.mouse.up()
+  await expect.poll(recorded).not.toEqual(before)
+  const after = await recorded()
+  await expect.poll(corner).toEqual([top + after[0] - before[0], left + after[1] - before[1]])
+})
+
 it('after a search the keyboard goes on from the block that was found', async () => {
   const selected = () => page.evaluate(() => [...window.editor.selection.activeActions].join())
   const found: string[] = []

@@ -28,12 +28,16 @@ export function createElements({
     listed = new Set(guids)
   }
 
-  function place({ guid, x, y }: DrawnBlock): void {
+  /**
+   * Puts a block's element in its place. One that is dragged over all others is a layer, which the browser only moves.
+   * What stands still is none: many layers would make every frame slower.
+   */
+  function place({ guid, x, y }: DrawnBlock, isLayer = false): void {
     const element = elements.get(guid)
     if (!element) return
-    // `left` and `top` instead of a transform, for which the browser would make a layer of each block.
-    element.style.left = `${x}px`
-    element.style.top = `${y}px`
+    element.style.left = isLayer ? '0' : `${x}px`
+    element.style.top = isLayer ? '0' : `${y}px`
+    element.style.transform = isLayer ? `translate3d(${x}px, ${y}px, 0)` : ''
   }
 
   return {

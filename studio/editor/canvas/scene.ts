@@ -171,6 +171,9 @@ export function createScene(options: SceneOptions) {
     get edition() {
       return edition
     },
+    /** Whether the block is being dragged. */
+    isHeld: (guid: string): boolean => taken.has(guid),
+
     /** The wires of blocks that are being dragged: they move along. */
     heldLines: (): ReadonlySet<DrawnLine> => new Set([...taken.keys()].flatMap((guid) => [...drawn.get(guid)!.lines])),
 

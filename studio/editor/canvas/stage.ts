@@ -270,7 +270,7 @@ export function createStage(options: StageOptions) {
 
   /** Puts a block's element in its place. Far out nobody sees the elements, so that waits until the return. */
   function placeElement(block: DrawnBlock | undefined): void {
-    if (block && !isCovered) elements.place(block)
+    if (block && !isCovered) elements.place(block, scene.isHeld(block.guid) && isOver(block))
   }
 
   /** Empties the window's part of the canvas with a margin around it, and sets the brush to canvas pixels. */
