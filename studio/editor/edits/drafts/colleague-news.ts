@@ -24,23 +24,25 @@ const NEWS = {
   replaced: (who: string, what: string) => `Your edit of ${what} replaced what ${who} had changed there meanwhile.`,
   overridden: (who: string, what: string) => `${who} replaced what you had changed in ${what} meanwhile.`,
   stays: (who: string, what: string) => `${who} works on ${what}, which you had removed. It stays.`,
-  removed: (who: string, what: string) => `${who} removed ${what}, with unsaved changes of yours. An edit keeps it.`,
-  gone: (who: string, what: string) => `${who} removed ${what}, and your unsaved changes with it.`,
-  saved: (who: string, what: string) => `${who} saved ${what}, with unsaved changes of yours.`,
-  reset: (who: string, what: string) => `${who} reset ${what}. Your unsaved changes there are gone.`,
+  removed: (who: string, what: string) => `${who} removed ${what}, which you had worked on. An edit keeps it.`,
+  gone: (who: string, what: string) => `${who} removed ${what}, which you had worked on.`,
+  saved: (who: string, what: string) => `${who} saved ${what}, which you had worked on too.`,
+  reset: (who: string, what: string) =>
+    `${who} reset ${what}, which you had worked on too. All unsaved changes there are gone.`,
   unheard: (_: string, what: string) =>
-    `While there was no connection ${what} was reset or removed. Your unsaved changes there are gone.`,
+    `While there was no connection ${what}, which you had worked on, was changed back or removed.`,
   away: (_: string, what: string) =>
-    `While you were away ${what} was reset or removed. Your unsaved changes there are gone.`,
+    `While you were away ${what}, which you had worked on, was changed back or removed.`,
   waits: (_: string, what: string) =>
     `Your account may not change blueprints any more. Your last changes to ${what} are kept on this device until it may.`,
-  restored: (who: string, what: string) => `${who} went back to a snapshot. Your unsaved changes to ${what} are gone.`,
+  restored: (who: string, what: string) =>
+    `${who} went back to a snapshot. All unsaved changes to ${what}, which you had worked on, are gone.`,
   newer: (who: string, what: string) => `${who} changed ${what} since, so your last edit of it could not be put back.`,
 }
 type Kind = keyof typeof NEWS
 /** Kinds that a colleague's window can't know of by itself, and is told by this one. */
 const TOLD: readonly Kind[] = ['overridden', 'replaced', 'kept', 'bare']
-/** Kinds by which the operator's own edit is lost. */
+/** Kinds by which unsaved changes are lost. */
 const LOSSES: readonly Kind[] = ['gone', 'reset', 'unheard', 'away', 'restored', 'newer']
 export const SOMEBODY = 'Somebody'
 /** So many saves are searched for whoever saved a block last. */
@@ -191,7 +193,10 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     // The operator may have done it in another window, or on another device.
     const by = who === username() ? 'You' : people.nameOf(who)
     for (const [guid, { name = '', was }] of told) {
-      if (LOSSES.includes(kind)) dropChange(validation, { guid, name, by, was })
+      // Of what is held, or couldn't be put back, it is known that it was the operator's.
+      const isOwn = kind === 'newer' || validation.held.has(guid)
+      const text = isOwn ? undefined : NEWS[kind](by, 'this block')
+      if (LOSSES.includes(kind)) dropChange(validation, { guid, name, by, was, text })
       // Only this value is lost: other edits of the block stay pending.
       else if (kind === 'overridden') validation.dropped.push({ guid, name, by, was })
     }

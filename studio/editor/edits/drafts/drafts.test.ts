@@ -95,7 +95,10 @@ const refusal = (...guids: string[]) =>
 
 const savedBy = (username: string, ...action_guids: string[]) => ({ created_by: { user: { username } }, action_guids })
 
-beforeEach(() => void vi.useFakeTimers())
+beforeEach(() => {
+  vi.useFakeTimers()
+  localStorage.clear()
+})
 afterEach(() => void vi.useRealTimers())
 
 test('a burst of edits is one write, half a second after the last', async () => {
@@ -800,32 +803,22 @@ test('unsaved work that a restored snapshot replaces is told once, but not after
   blocks.put([block('gone')])
   drafts.updateActionWithData(block('gone', { is_removed: true }))
   const restored = names.map((guid) => block(guid, { value: 'restored' }))
-  async function change(): Promise<void> {
-    for (const guid of names) edit(guid, 'mine')
+  async function change(value = 'mine'): Promise<void> {
+    for (const guid of names) edit(guid, value)
     await pass()
     await requests.at(-1)!.answer()
   }
   await change()
   await hear('updated', 'system', ...names.map((guid) => block(guid, { value: 'mine', blueprint_title: 'Orders' })))
   await hear('removed', 'system', block('gone'))
-  await change()
+  await change('mine again')
   await hear('updated', 'system', block('x'), ...restored)
   await requests.at(-1)!.answer([savedBy('ines', ...names)])
   await change()
   hub.emit('bp:restore:started')
   await hear('updated', 'system', ...restored)
   expect([valueOf('a'), blocks.records.get('a')!.modified_user]).toEqual(['restored', undefined])
-  expect(notices).toEqual([expect.stringMatching(/^ines went back .* and 2 more are gone/)])
-})
-
-test('a value of a colleague counts as theirs until the cluster has the edit that replaces it', async () => {
-  const { drafts, edit, hear, requests } = setUp()
-  await hear('updated', 'theirs', block('a', { value: 'hers', modified_user: 'ines' }))
-  edit('a', 'mine')
-  expect([...drafts.othersIn(['a'])]).toEqual([['ines', 1]])
-  await pass()
-  await requests[0]!.answer()
-  expect([...drafts.othersIn(['a'])]).toEqual([])
+  expect(notices).toEqual([expect.stringMatching(/^ines went back .* and 2 more, .* are gone/)])
 })
 
 test("work that an agent had built on and gives back is the operator's alone", async () => {
@@ -837,25 +830,23 @@ test("work that an agent had built on and gives back is the operator's alone", a
   expect([...drafts.othersIn(['a'])]).toEqual([['ines', 1]])
 })
 
-test.each<[what: string, theirs: Partial<ActionRecord>, isNews: boolean]>([
-  ['the same value anew', { value: 'theirs' }, false],
-  ['another one', { value: 'saved', label: 'theirs' }, true],
+test.each([
+  ['goes along', { value: 'mine', label: 'theirs' }],
+  ['was replaced', { value: 'theirs' }],
 ])(
-  'who has undone a saved value hears of a save that takes this along: a colleague sets %s',
-  async (_, theirs, isNews) => {
-    const { blocks, edit, hear, journal, notices, requests, undo } = setUp()
-    blocks.onChange(journal.savePoint.follow)
-    blocks.put([block('a', { value: 'saved' })])
+  'who has worked on a block hears that a colleague saved it, whatever became of that work: it %s',
+  async (_, fields) => {
+    const { drafts, edit, hear, notices, requests } = setUp()
     edit('a', 'mine')
     await pass()
     await requests[0]!.answer()
-    await hear('updated', 'system', block('a', { value: 'mine' }))
-    undo.undoRecent()
-    await pass()
-    await requests[1]!.answer()
-    await hear('updated', 'theirs', block('a', { ...theirs, modified_user: 'ines' }))
-    await hear('updated', 'system', block('a', theirs))
-    expect(notices.filter((text) => text.includes('unsaved changes of yours'))).toHaveLength(isNews ? 1 : 0)
+    await hear('updated', 'theirs', block('a', { ...fields, modified_user: 'ines' }))
+    expect([...drafts.othersIn(['a'])]).toEqual([['ines', 1]])
+    await hear('updated', 'system', block('a', fields))
+    expect([drafts.othersIn(['a']).size, notices]).toEqual([
+      0,
+      [expect.stringMatching(/^ines saved “.*”, which you had worked on too\.$/)],
+    ])
   },
 )
 
@@ -1540,7 +1531,7 @@ test('what was reset or removed while there was no connection is told once the b
   // Somebody has opened a draft of it since, and changed nothing.
   const draft = { ...saved, modified_user: 'ines' }
   await drafts.readBetweenWrites(async () => [block('a'), block('b', { ...saved, unsaved: block('b', draft) })])
-  expect(notices).toEqual([expect.stringMatching(/no connection “value_default” and 1 more was/)])
+  expect(notices).toEqual([expect.stringMatching(/no connection “value_default” and 1 more,/)])
   expect(drafts.validation.dropped.map(({ guid }) => guid)).toEqual(['a', 'c'])
 })
 
@@ -1567,7 +1558,7 @@ test.each([
 
 test.each<[string, Partial<ActionRecord>, unknown[]]>([
   ['a colleague has moved and saved it', { value: 'mine', position: [64, 64] }, []],
-  ['it was reset', {}, [expect.stringMatching(/no connection .* was reset or removed/)]],
+  ['it was reset', {}, [expect.stringMatching(/no connection .* was changed back or removed/)]],
 ])('what is heard after a lost connection, before the blocks were read again: %s', async (_, fields, told) => {
   const { edit, hear, hub, journal, notices, requests } = setUp()
   journal.savePoint.put(block('a'))

@@ -6,7 +6,6 @@ import { LEAVING, type LeavingReason } from '#libs/leaving'
 import { reactive, watch } from 'vue'
 import type { Foundation } from '../../ground/foundation'
 import type { Journal } from '../journal/journal'
-import { readBlock } from '../../model/read-block'
 import { createActivation } from './activation'
 import { createAskedBlocks } from './asked-blocks'
 import { createAuthors } from './authors'
@@ -193,7 +192,6 @@ export function createDrafts(options: DraftsOptions) {
     // What is lost is told by what was saved before. A draft that equals a newer save is no reset.
     broadcasts.tellUnheard(rows, asked)
     options.journal.savePoint.noteRead(rows)
-    authors.noteRead(rows.flatMap((row) => readBlock(row) ?? []))
     return rows
   }
 
@@ -239,7 +237,7 @@ export function createDrafts(options: DraftsOptions) {
 
     // Others on this blueprint
     aiActivity: broadcasts.aiActivity,
-    othersIn: (guids: Iterable<string>) => authors.othersIn(guids, writes.isPending),
+    othersIn: authors.othersIn,
     broadcastUnsaved: broadcasts.broadcastUnsaved,
     broadcastUnsavedBulk: broadcasts.broadcastUnsavedBulk,
     broadcastJoined(message: BroadcastMessage): void {

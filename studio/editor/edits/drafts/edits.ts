@@ -67,8 +67,6 @@ export function createEdits(options: EditsOptions) {
     }
     // An undo has a name. What has none is put right by the editor, and is nobody's news.
     else if (!description) return true
-    // It may bring back what others had set.
-    else for (const change of changes) authors.noteEdit({ ...change, isShared: true })
     const typed = begun && changes.find(({ after }) => after._meta.guid === begun._meta.guid)
     for (const change of changes) news.edit(change === typed ? begun! : change.before, change.after)
     for (const theirs of kept) {

@@ -104,7 +104,7 @@ type Lists = [base: readonly Entry[], own: readonly Entry[], theirs: readonly En
 /**
  * Tells the entries of a list apart: pins, contents of a component, attributes and styles of its elements, comments.
  */
-export function nameOf({ id, content, element = 'main', key, timestamp, username, text }: Entry): unknown {
+function nameOf({ id, content, element = 'main', key, timestamp, username, text }: Entry): unknown {
   if (timestamp !== undefined) return [timestamp, username, text].map(textOf).join(' ')
   return id ?? content ?? (key === undefined ? undefined : `${textOf(element)} ${textOf(key)}`)
 }

@@ -222,17 +222,22 @@ test('of an edit that gave way its author hears whose took its place, and what i
   expect(told).toEqual([expect.stringMatching(/^You changed “Orders” since/)])
 })
 
-const draft = { ...a, value: 1, modified_user: 'me' }
+const draft = { ...a, value: 1, note: 'by ines', modified_user: 'me' }
 test.each<[name: string, then: ActionRecord[], told: string | null]>([
   ['stands', [draft], null],
   ['was moved by a colleague', [{ ...draft, position: [9, 9], modified_user: 'ines' }], null],
+  ['stands, but not what a colleague did beside it', [{ ...draft, note: undefined, modified_user: 'ines' }], null],
   ['was saved, and changed since', [{ ...a, value: 1, label: 'Sales' }], null],
-  ['was reset', [a], 'While you were away “Orders” was reset'],
-  ['was reset before a colleague went on', [{ ...a, label: 'Sales', modified_user: 'ines' }], '“Sales” was reset'],
-  ['went with its block', [], 'removed “Orders”, and your unsaved changes'],
+  ['was reset', [a], 'While you were away “Orders”, which you had worked on, was changed back'],
+  [
+    'was reset before a colleague went on',
+    [{ ...a, label: 'Sales', modified_user: 'ines' }],
+    '“Sales”, which you had worked on, was changed back',
+  ],
+  ['went with its block', [], 'removed “Orders”, which you had worked on'],
 ])('unsaved work that the cluster had when the page was left %s', async (_, then, told) => {
   const first = await open([a])
-  first.drafts.updateActionWithData({ ...a, value: 1 })
+  first.drafts.updateActionWithData(draft)
   await first.drafts.drain()
   await first.drafts.dispose()
   // A page between them that only looks: it knows no older state than the draft.
@@ -266,7 +271,7 @@ test('production shows no drafts, and so none that are gone', async () => {
   await live.drafts.dispose()
   expect(live.notices).toEqual([])
   // What happens to the draft later is still news.
-  await vi.waitFor(async () => expect((await open([a])).notices).toEqual([expect.stringContaining('was reset')]))
+  await vi.waitFor(async () => expect((await open([a])).notices).toEqual([expect.stringContaining('was changed back')]))
 })
 
 test('a write that arrived without an answer is no change of somebody else', async () => {

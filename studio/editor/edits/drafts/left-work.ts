@@ -1,5 +1,6 @@
 import { ClusterRest } from '#core/cluster/cluster-rest'
 import { scopedStorageKey } from '#core/window/scoped-storage'
+import { hashOf } from '#libs/cluster-color'
 import { isObject } from '#libs/values'
 import type { Foundation } from '../../ground/foundation'
 import { isSameValue } from '../journal/fields'
@@ -20,7 +21,11 @@ interface LeftBlock {
   readonly name: string
   /** The fields that were changed, with their values from before. */
   readonly before: Readonly<Record<string, unknown>>
+  /** A short form of the values that they were left with. */
+  readonly after?: Readonly<Record<string, number>>
 }
+
+const shortForm = (value: unknown): number => hashOf(JSON.stringify(value ?? null))
 
 /** Remembers the unsaved work with which the operator leaves, to tell at the next opening what was reset or removed. */
 export function createLeftWork(
@@ -42,7 +47,7 @@ export function createLeftWork(
     }
   }
 
-  function newsOfLeft(guid: string, { name, before }: LeftBlock): News | null {
+  function newsOfLeft(guid: string, { name, before, after = {} }: LeftBlock): News | null {
     const block = blocks.records.get(guid)
     if (!block) {
       if ('is_removed' in before) return null
@@ -50,7 +55,9 @@ export function createLeftWork(
     }
     const settings = settingsOf(block)
     const isBack = Object.entries(before).some(([field, value]) => isSameValue(settings[field] ?? null, value))
-    return isBack && block.modified_user !== user ? { kind: 'away', who: SOMEBODY } : null
+    // A reset leaves nothing. Where something stands, a colleague went on by hand, and may have taken back their own.
+    const isLeft = Object.entries(after).some(([field, short]) => shortForm(settings[field]) === short)
+    return isBack && !isLeft && block.modified_user !== user ? { kind: 'away', who: SOMEBODY } : null
   }
 
   return {
@@ -71,10 +78,13 @@ export function createLeftWork(
         journal.savePoint.operationsOn(own).map((operation) => [operation.actionGuid, operation.changes]),
       )
       const work = own.map(({ _meta: { guid } }): [string, LeftBlock] => {
-        const fields = (changes.get(guid) ?? []).map(({ key, previousValue }) => [key, previousValue ?? null])
+        const fields = changes.get(guid) ?? []
+        const before = Object.fromEntries(fields.map(({ key, previousValue }) => [key, previousValue ?? null]))
+        const after = Object.fromEntries(fields.map(({ key, newValue }) => [key, shortForm(newValue)]))
         // Where the draft is older than this page, only an earlier page knows what was saved before it.
-        const earlier = journal.savePoint.savedCopy(guid) ? {} : left![guid]?.before
-        return [guid, { name: news.validationName(guid), before: { ...Object.fromEntries(fields), ...earlier } }]
+        const earlier = journal.savePoint.savedCopy(guid) ? undefined : left![guid]
+        const name = news.validationName(guid)
+        return [guid, { name, before: { ...before, ...earlier?.before }, after: { ...after, ...earlier?.after } }]
       })
       try {
         storage.setItem(key(), JSON.stringify(Object.fromEntries(work)))

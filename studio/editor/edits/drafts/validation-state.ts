@@ -9,7 +9,7 @@ export interface BlockMark {
   readonly findings: readonly ValidationFinding[]
 }
 
-/** An edit of the operator's that gave way to somebody else's. */
+/** An unsaved change that gave way to somebody else's. */
 export interface Dropped {
   readonly guid: string
   /** What the block was called then. */
@@ -18,6 +18,8 @@ export interface Dropped {
   readonly by: string
   /** What the operator had written there. */
   readonly was?: string
+  /** What happened, where nothing of the operator's may have been left in the block by then. */
+  readonly text?: string
 }
 
 /** What is wrong with the blocks of an open blueprint. Changed only in place, by the functions below. */
@@ -139,7 +141,7 @@ export function markChecked(state: ValidationState, checkedGuids: readonly strin
   }
 }
 
-/** Notes that an edit of the operator's gave way to somebody else's. */
+/** Notes that an unsaved change gave way to somebody else's. */
 export function dropChange(state: ValidationState, dropped: Dropped): void {
   if (state.held.has(dropped.guid)) clearMark(state, dropped.guid)
   release(state, dropped.guid)

@@ -1,4 +1,3 @@
-import { counted } from '#components/format/texts'
 import { isNoAnswer, NoAnswerError } from '#core/cluster/cluster-rest'
 import { isObject, messageOf } from '#libs/values'
 import { shallowRef } from 'vue'
@@ -64,8 +63,15 @@ export function createReset(options: ResetOptions) {
   return { reset, resettingActions }
 }
 
-/** Names colleagues whose work is saved or reset too: a draft is handled whole, whoever worked on it. */
-export function othersWork(others: ReadonlyMap<string, number>, { nameOf }: Pick<People, 'nameOf'>): string {
-  const whose = [...others].map(([user, count]) => `by ${nameOf(user)} on ${counted(count, 'block')}`)
-  return whose.join(', ')
+/**
+ * Names colleagues who worked on some of the blocks too: a draft is saved and reset whole. What became of their work
+ * isn't said, since nobody knows.
+ */
+export function othersWork(
+  guids: ReadonlySet<string>,
+  { othersIn }: Pick<Drafts, 'othersIn'>,
+  { nameOf }: Pick<People, 'nameOf'>,
+): string {
+  const what = (count: number) => (guids.size === 1 ? 'this block' : `${count} of these blocks`)
+  return [...othersIn(guids)].map(([user, count]) => `${nameOf(user)} worked on ${what(count)} too.`).join(' ')
 }

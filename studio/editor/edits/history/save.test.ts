@@ -145,7 +145,7 @@ test.each([
   await pass()
   asked[0]!.answer()
   await saving
-  expect(notices).toEqual([expect.stringContaining('by ines on 1 block')])
+  expect(notices).toEqual([expect.stringContaining('ines worked on this block too')])
 })
 
 test('what was made and removed again is nothing to save, and goes along with the next change', async () => {

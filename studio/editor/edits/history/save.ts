@@ -77,10 +77,10 @@ export function createSave(options: SaveOptions) {
           return others.length ? { ...operation, others } : operation
         })
         const revisions = operations.length ? [revisionRecord(operations)] : []
-        const all = [...new Set([...guids, ...sent.map(({ _meta }) => _meta.guid)])]
-        const others = othersWork(drafts.othersIn(all), people)
+        const all = new Set([...guids, ...sent.map(({ _meta }) => _meta.guid)])
+        const others = othersWork(all, drafts, people)
         hub.emit('bp:save:started')
-        const request = cluster.request('POST', path, { body: { guids: all, commit_message: '', revisions } })
+        const request = cluster.request('POST', path, { body: { guids: [...all], commit_message: '', revisions } })
         return settle(sent, others, await within(ANSWER_MS, request))
       } catch (error) {
         // If the blueprint is locked at a second try, the lock belongs to the first one.
@@ -111,7 +111,7 @@ export function createSave(options: SaveOptions) {
     void drafts.updateBlueprint()
     const problem = notSavedText(drafts.validation, Object.keys(notStored).length)
     if (problem) info(problem)
-    else if (others) notify({ text: `Saved. Unsaved changes to the same blocks went along: ${others}.`, tone: 'green' })
+    else if (others) notify({ text: `Successfully saved. ${others}`, tone: 'green' })
     else notify({ text: 'Successfully saved', tone: 'green', seconds: SHOWN_S })
   }
 

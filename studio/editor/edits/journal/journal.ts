@@ -28,7 +28,7 @@ export interface RevisionOperation {
   readonly type: EditKind
   readonly actionGuid: string
   readonly changes: readonly FieldChange[]
-  /** Names of colleagues whose unsaved changes of the block were saved along with it. */
+  /** Names of colleagues who had worked on the block too since it was last saved. */
   readonly others?: readonly string[]
   /** A new block as it was made. Later differences that are no step here are others' work. */
   readonly made?: ActionRecord

@@ -6,6 +6,7 @@ import { isObject, textOf } from '#libs/values'
 import dayjs from 'dayjs'
 import timezone from 'dayjs/plugin/timezone'
 import utc from 'dayjs/plugin/utc'
+import type { People } from '../../ground/people'
 import type { ActionRecord } from '../../model/records'
 import { isTakenBack } from '../../model/wire-rules'
 
@@ -96,14 +97,14 @@ export function actionDrift({ action_count }: Pick<Snapshot, 'action_count'>, no
 type Drafted = Pick<ActionRecord, 'modified_user' | 'is_created' | 'is_removed'>
 
 /** A sentence about the unsaved work that a restore would drop, with its authors. */
-export function unsavedWork(blocks: Iterable<Drafted>, username: string): string {
+export function unsavedWork(blocks: Iterable<Drafted>, username: string, nameOf: People['nameOf']): string {
   const counts = new Map<string, number>()
   for (const block of blocks) {
     const { modified_user: user } = block
     if (user && !isTakenBack(block)) counts.set(user, (counts.get(user) ?? 0) + 1)
   }
   const whose = [...counts].map(
-    ([user, count]) => `by ${user === username ? 'you' : user} on ${counted(count, 'block')}`,
+    ([user, count]) => `by ${user === username ? 'you' : nameOf(user)} on ${counted(count, 'block')}`,
   )
   return whose.length ? `Unsaved changes are dropped too: ${whose.join(', ')}.` : ''
 }

@@ -131,10 +131,11 @@ test('a list that could not be read is no empty one', async () => {
 
 test('a restore says beforehand whose unsaved work it drops', () => {
   const by = (modified_user?: string) => ({ modified_user })
-  expect(unsavedWork([by('ines'), by(), by('me'), by('ines')], 'me')).toBe(
-    'Unsaved changes are dropped too: by ines on 2 blocks, by you on 1 block.',
+  const nameOf = () => 'Ines Duarte'
+  expect(unsavedWork([by('ines'), by(), by('me'), by('ines')], 'me', nameOf)).toBe(
+    'Unsaved changes are dropped too: by Ines Duarte on 2 blocks, by you on 1 block.',
   )
-  expect(unsavedWork([by()], 'me')).toBe('')
+  expect(unsavedWork([by()], 'me', nameOf)).toBe('')
 })
 
 test('the words of a card', () => {

@@ -19,10 +19,11 @@ export interface ValidationRow {
   readonly kind: RowKind
   readonly guid: string
   readonly findings: readonly ValidationFinding[]
-  /** For a change that gave way to somebody else's: the block's name then, the other author, and the lost text. */
+  /** For a change that gave way to somebody else's: see `Dropped`. */
   readonly name?: string
   readonly by?: string
   readonly was?: string
+  readonly text?: string
 }
 
 /** The sections of the list, in their order. */
