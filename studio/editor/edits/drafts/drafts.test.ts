@@ -239,11 +239,12 @@ test('what a colleague does before it is written over again stays', async () => 
   expect(requests.at(-1)!.body).toMatchObject([{ value: 'new', note: 'newest' }])
 })
 
-/** A colleague writes a block without having heard of the edit that was made here. */
+/** A colleague writes a block without having heard of the edit here, which still waited when a third one told theirs. */
 async function replaceUnheard(): Promise<Editor> {
   const editor = setUp()
   const { drafts, edit, hear, requests, told } = editor
   edit('a', 'mine')
+  drafts.toldEdits.hear({ websocket_id: 'a third', message: { blocks: [{ guid: 'a', fields: {} }] } })
   await pass()
   drafts.toldEdits.hear({ websocket_id: 'mine', message: told[0]!.message })
   await requests[0]!.answer()
@@ -312,8 +313,8 @@ test('a write that was given up can still come late after the same was written a
   hub.emit('connection:state', 'closed')
   edit('a', 'new')
   hub.emit('connection:state', 'open')
-  await drafts.readBetweenWrites(async () => [block('a', { value: 'old', modified_user: 'me' })])
-  await pass()
+  void drafts.readBetweenWrites(async () => [block('a', { value: 'old', modified_user: 'me' })])
+  await pass(2 * PAUSE)
   await requests[2]!.answer()
   await hear('updated', 'mine', block('a', { value: 'old', modified_user: 'me' }))
   await pass()
@@ -354,6 +355,22 @@ test('nor does a late write bring back a block whose removal was saved', async (
   ])
 })
 
+test.each([
+  ['has only taken it in', {}, undefined],
+  ['has set the same since', { value: hashOf(JSON.stringify('mine')) }, 'mine'],
+])('an edit is undone before its write has an answer, and a colleague %s', async (_, fields, then) => {
+  const { drafts, edit, hear, requests, told, valueOf } = setUp()
+  edit('a', 'mine')
+  await pass()
+  drafts.toldEdits.hear({ websocket_id: 'mine', message: told[0]!.message })
+  await requests[0]!.fail(new NoAnswerError())
+  edit('a', undefined)
+  drafts.toldEdits.hear({ websocket_id: 'theirs', message: { blocks: [{ guid: 'a', fields }] } })
+  await hear('updated', 'theirs', block('a', { value: 'mine', note: 'theirs', modified_user: 'ines' }))
+  await pass()
+  expect([valueOf('a'), requests[1]!.body[0]]).toMatchObject([then, { value: then, note: 'theirs' }])
+})
+
 const BY_ME = { modified_user: 'me' }
 test.each([
   ['an undoing that was given up', undefined, 'new', {}, 'new'],
@@ -372,8 +389,8 @@ test.each([
   hub.emit('connection:state', 'closed')
   hub.emit('connection:state', 'open')
   const rows = [{ ...block('a', { value: givenUp, ...by }) }, { ...block('b') }, { ...block('c') }]
-  await readAgain(drafts.readBetweenWrites(async () => rows))
-  await pass()
+  void readAgain(drafts.readBetweenWrites(async () => rows))
+  await pass(2 * PAUSE)
   expect([valueOf('a'), notices]).toEqual([then, []])
   expect(requests.slice(2).map(sentIn)).toEqual(then === newest ? [`a=${newest}`] : [])
 })

@@ -1,5 +1,5 @@
 import { ClusterRest } from '#core/cluster/cluster-rest'
-import { ClusterSocket, type BroadcastMessage } from '#core/cluster/cluster-socket'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
 import { askToLeave } from '#core/dialogs/question'
 import { createLifetime } from '#core/events/lifetime'
 import { LEAVING, type LeavingReason } from '#libs/leaving'
@@ -240,10 +240,7 @@ export function createDrafts(options: DraftsOptions) {
     othersIn: authors.othersIn,
     broadcastUnsaved: broadcasts.broadcastUnsaved,
     broadcastUnsavedBulk: broadcasts.broadcastUnsavedBulk,
-    broadcastJoined(message: BroadcastMessage): void {
-      toldEdits.noteJoined(message.websocket_id)
-      broadcasts.broadcastJoined(message)
-    },
+    broadcastJoined: broadcasts.broadcastJoined,
     broadcastLeft: broadcasts.broadcastLeft,
     toldEdits,
     broadcastReplaced: news.hearReplaced,

@@ -27,7 +27,7 @@ const SWITCHED_BACK_MS = 5000
  * The blocks as the cluster has them, and had them a moment ago. Colleagues send whole blocks, often without having
  * heard of each other's last edit; the earlier copies tell what in theirs is a change, and what is only old.
  */
-export function createStoredCopies(toldEdits: Pick<ToldEdits, 'isNewer' | 'note'>, clock = Date.now) {
+export function createStoredCopies(toldEdits: Pick<ToldEdits, 'begin' | 'isNewer' | 'note'>, clock = Date.now) {
   /** The copies of each block, the newest last. Blocks without a pending edit are soon forgotten. */
   const copies = new Map<string, StoredCopy[]>()
   /** The bases of the pending edits, by block. */
@@ -164,6 +164,7 @@ export function createStoredCopies(toldEdits: Pick<ToldEdits, 'isNewer' | 'note'
     /** The operator edits a block that had no pending edit. */
     begin(base: Base): void {
       const { guid } = base._meta
+      toldEdits.begin(base)
       const last = copies.get(guid)?.at(-1)
       const known = last ? [last.copy, seenOf(last)] : []
       if (known.every((copy) => diffFields(copy, base).length)) add(base)

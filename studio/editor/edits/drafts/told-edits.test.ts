@@ -70,10 +70,34 @@ test('who had no connection hears from the others what was told meanwhile', asyn
   expect(mine!.isNewer(noted('first'), UNHEARD, 'note', 'second')).toBe(true)
 })
 
+test('a reset takes back what the cluster had by then, not what was still on its way there', async () => {
+  const { open, leave, comeBack } = setUp()
+  const [ines, tomas, mine] = ['ines', 'tomas', 'mine'].map(open)
+  ines!.tell([{ base: noted('first'), copy: noted('second') }])
+  leave('mine')
+  tomas!.tell([{ base: noted('second'), copy: noted('third') }])
+  ines!.note(noted('second'), noted('first'), undefined)
+  expect(ines!.isNewer(noted('third'), 'tomas', 'note', 'first')).toBe(true)
+  await comeBack('mine')
+  expect(mine!.isNewer(noted('third'), UNHEARD, 'note', 'first')).toBe(true)
+})
+
+test('who was away at the same time passes on nothing that was only found', async () => {
+  const { open, leave, comeBack } = setUp()
+  const [ines, tomas, mine] = ['ines', 'tomas', 'mine'].map(open)
+  ines!.tell([{ base: noted('first'), copy: noted('second') }])
+  for (const name of ['ines', 'tomas', 'mine']) leave(name)
+  const back = comeBack('tomas')
+  await vi.advanceTimersByTimeAsync(300)
+  await back
+  tomas!.note(noted('second'), noted('first'), UNHEARD)
+  await comeBack('mine')
+  expect(mine!.isNewer(noted('first'), UNHEARD, 'note', 'second')).toBe(false)
+})
+
 test('when the connection is lost again while the others are asked, the next one asks for all that time', async () => {
   const { open, leave, comeBack } = setUp()
   const [ines, mine] = ['ines', 'mine'].map(open)
-  mine!.noteJoined('ines')
   leave('mine')
   ines!.tell([{ base: noted('first'), copy: noted('second') }])
   ines!.noteAccepted('a')
@@ -89,8 +113,7 @@ test('when the connection is lost again while the others are asked, the next one
 
 test('who has heard it from the others passes it on', async () => {
   const { open, leave, comeBack } = setUp()
-  const [ines, tomas, mine] = ['ines', 'tomas', 'mine'].map(open)
-  for (const one of [tomas!, mine!]) one.noteJoined('ines')
+  const [ines, mine] = ['ines', 'mine', 'tomas'].map(open)
   leave('tomas')
   vi.advanceTimersByTime(5000)
   leave('mine')

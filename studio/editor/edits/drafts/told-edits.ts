@@ -35,6 +35,10 @@ const fieldsOf = (changes: readonly FieldChange[]) =>
 /** The value that an edit gives a field. The first one of a block holds the whole block as it was before. */
 const valueIn = ({ at, fields }: ToldEdit, key: string): unknown =>
   fields[key] ?? (at ? undefined : shortForm(undefined))
+function lastSet(edits: readonly ToldEdit[], key: string, value: unknown): number {
+  const short = shortForm(value)
+  return edits.findLastIndex((edit) => valueIn(edit, key) === short)
+}
 /** Whether the copy has all that was set in the edit. */
 const isHeldBy = (copy: Partial<ActionRecord>, { fields }: ToldEdit): boolean =>
   Object.entries(fields).every(([key, short]) => shortForm(copy[key]) === short)
@@ -51,8 +55,8 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
   const told = new Map<string, readonly ToldEdit[]>()
   /** The fields that this window has told since the cluster last took the block from it. */
   const unanswered = new Map<string, ReadonlySet<string>>()
-  /** Somebody else has been here, who may know what was missed. */
-  let hasCompany = false
+  /** The connections by which this window has told edits. */
+  const ownIds = new Set<unknown>()
   let closedAt: number | undefined
   let isOffline = false
   /** After the last lost connection another window has told what was missed. */
@@ -68,18 +72,20 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
     told.set(before._meta.guid, [{ sender: undefined, fields: fieldsOf(diffFields({}, before)), at: 0 }])
   }
 
-  function remember(guid: string, edit: Omit<ToldEdit, 'at'>): void {
-    told.set(guid, [...(told.get(guid) ?? []), { ...edit, at: Date.now() }].slice(-REMEMBERED))
+  function remember(guid: string, edit: Omit<ToldEdit, 'at'>, place = Infinity): void {
+    const edits = (told.get(guid) ?? []).toSpliced(place, 0, { ...edit, at: Date.now() })
+    told.set(guid, edits.slice(-REMEMBERED))
   }
 
   /** Puts what was told meanwhile behind what was known before. */
   function insert(guid: string, missed: readonly ToldEdit[], since: number): void {
     const known = (told.get(guid) ?? []).filter((edit) => !missed.some((other) => isSameEdit(edit, other)))
-    const isBefore = ({ at }: ToldEdit) => at < since
+    const isBefore = ({ at }: ToldEdit) => at <= since
     told.set(guid, [...known.filter(isBefore), ...missed, ...known.filter((edit) => !isBefore(edit))])
   }
 
   return {
+    begin,
     /** What differs between a block's `base` and its `copy` is about to be written. */
     tell(edits: readonly { readonly base: Base; readonly copy: Own }[]): void {
       const written = edits.map(({ base, copy }) => {
@@ -91,6 +97,7 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
         const values: Partial<ActionRecord> = copy
         return { guid, fields: Object.fromEntries([...keys].map((key) => [key, shortForm(values[key])])) }
       })
+      ownIds.add(cluster.websocket_id)
       say('blocks-edited', { blocks: written })
     },
     /** The cluster has taken the newest write of this block. */
@@ -98,7 +105,6 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
 
     hear({ message, websocket_id: sender }: BroadcastMessage): void {
       if (!isObject(message)) return
-      hasCompany ||= sender !== cluster.websocket_id
       for (const { guid, fields } of recordsIn(message.blocks)) {
         if (!isObject(fields)) continue
         begin(blocks.records.get(textOf(guid)))
@@ -108,17 +114,19 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
 
     /**
      * Notes that a block has changed. Where its window has told that, or another one will, only values are noted that
-     * nobody told.
+     * nobody told. Each stands right behind the one that it replaced: what was told after that is still on its way.
      */
     note(before: ActionRecord, after: ActionRecord, sender: unknown): void {
       const { guid } = after._meta
       begin(before)
-      const known = told.get(guid) ?? []
       const isUntold = sender === undefined || (sender === UNHEARD && !isCaughtUp)
-      const isNew = ({ key, newValue }: FieldChange) =>
-        !known.some((edit) => valueIn(edit, key) === shortForm(newValue))
-      const changes = diffFields(before, after).filter((change) => isUntold || isNew(change))
-      if (changes.length) remember(guid, { sender, fields: fieldsOf(changes), isFound: true })
+      for (const change of diffFields(before, after)) {
+        const { key, previousValue, newValue } = change
+        const known = told.get(guid) ?? []
+        if (!isUntold && lastSet(known, key, newValue) >= 0) continue
+        const place = lastSet(known, key, previousValue) + 1 || Infinity
+        remember(guid, { sender, fields: fieldsOf([change]), isFound: true }, place)
+      }
     },
 
     /** Whether their value of a field was set later than another one. Undefined where nobody can say. */
@@ -128,13 +136,10 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
       const values: Partial<ActionRecord> = theirs
       const write = edits.findLastIndex((edit) => edit.sender === sender && isHeldBy(values, edit))
       if (write < 0 && sender !== UNHEARD) return undefined
-      const lastSet = (value: unknown) => edits.findLastIndex((edit) => valueIn(edit, key) === shortForm(value))
-      const [theirTime, otherTime] = [lastSet(values[key]), lastSet(other)]
-      const source = edits[otherTime]?.sender
-      // What nobody told has no time of its own: it was there before this copy came.
-      if (write >= 0 && Object.hasOwn(edits[write]!.fields, key)) return write > otherTime || typeof source !== 'string'
+      const [theirTime, otherTime] = [lastSet(edits, key, values[key]), lastSet(edits, key, other)]
+      if (write >= 0 && Object.hasOwn(edits[write]!.fields, key)) return write > otherTime
       // They know what they have written before.
-      if (write > otherTime && source === sender) return true
+      if (write > otherTime && edits[otherTime]?.sender === sender) return true
       return theirTime < 0 || otherTime < 0 ? undefined : theirTime > otherTime
     },
 
@@ -149,13 +154,17 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
       return otherTime >= 0 && lastTold(value) > otherTime
     },
 
+    /** Whether another window was the last to tell this value of a field. */
+    isSetByOthers(guid: string, key: string, value: unknown): boolean {
+      const edits = told.get(guid) ?? []
+      const sender = edits[lastSet(edits, key, value)]?.sender
+      return typeof sender === 'string' && !ownIds.has(sender)
+    },
+
     /** Whether the copy may be what a window has written. A reset is told by none. */
     isWritten: (copy: Theirs): boolean =>
       (told.get(copy._meta.guid) ?? []).some((edit) => typeof edit.sender === 'string' && isHeldBy(copy, edit)),
 
-    noteJoined(sender: unknown): void {
-      hasCompany ||= sender !== cluster.websocket_id
-    },
     noteConnection(isOpen: boolean): void {
       isOffline = !isOpen
       if (isOpen) return
@@ -173,7 +182,7 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
       await untilHeard(updatesOf(blueprint()))
       const answer = new Promise<readonly Record<string, unknown>[] | undefined>((resolve) => {
         takeAnswer = resolve
-        if (!hasCompany || isOffline) return resolve(undefined)
+        if (isOffline) return resolve(undefined)
         say('edits-asked', { away: Date.now() - since })
         setTimeout(resolve, ANSWER_MS)
       })
@@ -198,8 +207,9 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
       const since = Date.now() - Number(message.away) - 1000
       const missed = [...told].map(([guid, edits]) => ({
         guid,
+        // What was only found after a lost connection may be older than what was told.
         edits: edits
-          .filter(({ at }) => at > since)
+          .filter(({ at, sender }) => at > since && sender !== UNHEARD)
           .map(({ sender, fields }) => ({ sender: typeof sender === 'string' ? sender : null, fields })),
       }))
       say('edits-told', { to, blocks: missed.filter(({ edits }) => edits.length) })

@@ -13,7 +13,7 @@ import type { ActionRecord } from '../../model/records'
 import { findingsFromRefusal, findingsFromWriteResult } from '../../model/findings'
 import type { Authors } from './authors'
 import type { AwaitedNews } from './awaited-news'
-import type { Base, EditState, Own, Shown, Theirs } from './glossary'
+import type { Base, EditState, GivenUp, Own, Shown, Theirs } from './glossary'
 import { wiredGuids } from '../../model/wires'
 import { planHold } from './hold-plan'
 import { joinEdits } from './join-edits'
@@ -48,7 +48,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   journal: Pick<Journal, 'isAsSaved' | 'rebase' | 'savePoint'>
   authors: Pick<Authors, 'noteJoined'>
   news: AwaitedNews
-  toldEdits: Pick<ToldEdits, 'isNewer' | 'note' | 'noteAccepted' | 'tell'>
+  toldEdits: Pick<ToldEdits, 'begin' | 'isNewer' | 'isSetByOthers' | 'note' | 'noteAccepted' | 'tell'>
   /** The window still works on the cluster that these blocks are of, and for the same user. */
   isAtHome(): boolean
   isConnected(): boolean
@@ -247,6 +247,19 @@ export function createWrites(options: WritesOptions) {
   }
 
   /**
+   * The base of an edit that takes back what a write without an answer had set. Their copy may hold that, since the
+   * cluster has carried the write out.
+   */
+  function withTakenBack(base: Base, own: Own, theirs: Theirs, givenUp: readonly GivenUp[]): Base {
+    const set = givenUp.flatMap(({ base: before, copy }) => (before ? diffFields(before, copy) : []))
+    const isTakenBack = ({ key, newValue }: FieldChange) =>
+      isSameValue(own[key], base[key]) &&
+      isSameValue(theirs[key], newValue) &&
+      !toldEdits.isSetByOthers(own._meta.guid, key, newValue)
+    return { ...base, ...Object.fromEntries(set.filter(isTakenBack).map(({ key, newValue }) => [key, newValue])) }
+  }
+
+  /**
    * Somebody else has changed a block with a pending edit. That edit takes in what they did, since the block is written
    * whole.
    */
@@ -254,7 +267,8 @@ export function createWrites(options: WritesOptions) {
     const { guid } = theirs._meta
     const base = stored.baseOf(guid)
     if (!base) return
-    const { theirBase, complete } = stored.take(theirs, sender, late.under(theirs))
+    const givenUp = late.under(theirs)
+    const { theirBase, complete } = stored.take(theirs, sender, givenUp)
     const newsBase = withSavedValues(theirBase, theirs)
     const isSettled = !theirs.modified_user
     if (isSettled && !theirs.is_removed) {
@@ -266,7 +280,8 @@ export function createWrites(options: WritesOptions) {
     const own = waiting.get(guid) ?? sent.get(guid) ?? (validation.held.has(guid) && blocks.records.get(guid))
     if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, complete))
     if (!own) return
-    const joined = signed(components.rebuilt(joinEdits(base, own, complete), theirs), own.modified_user)
+    const begun = withTakenBack(base, own, theirs, givenUp)
+    const joined = signed(components.rebuilt(joinEdits(begun, own, complete), theirs), own.modified_user)
     const isChanged = !isSameWork(cleanForWrite(own), cleanForWrite(joined))
     if (isChanged || isSettled) authors.noteJoined(theirs)
     // Also where nothing has changed: the canvas stops showing what a colleague is typing when their text arrives.
