@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { createBlockNames, labelsOf } from './block-names'
+import { titlesOf } from './frame-titles'
 import { BODY, TITLE } from './paint-blocks'
 import type { DrawnBlock } from './scene'
 
@@ -24,7 +25,7 @@ const row = [block(0, 0, 'Create-document'), block(250, 0, 'Run-function'), bloc
 
 it('cuts a name where the next block begins, and lets the start of a flow reach over its neighbours', () => {
   expect(shown(row, 0.3)).toEqual(['Create-document 73', 'Run-function 73', 'Log 26'])
-  expect(shown(row, 0.1)).toEqual(['Log 26'])
+  expect(shown(row, 0.13)).toEqual(['Log 26'])
   expect(shown([start, ...row.slice(1)], 0.1)).toEqual(['POST-endpoint 86'])
 })
 
@@ -64,11 +65,46 @@ it('at the edge of its frame a name begins further left, or is cut where another
   expect(names([higher, block(540, 0, 'Create-document')])).toContainEqual(['Create-document', 108, 150])
 })
 
+it('notes that a frame’s title covers have their names above it, each whole, and are painted there', () => {
+  const record = { type: 'group', name: 'Take in an order' }
+  const frame = { x: 0, y: 0, shape: { width: 2000, height: 900 }, record } as unknown as DrawnBlock
+  const notes = [block(0, -184, 'Every quarter of an hour'), block(600, -184, 'Four requests an hour are allowed')]
+  for (const note of notes) Object.assign(note, { record: { type: 'comment_block' } })
+  for (const zoom of [0.08, 0.13, 0.15]) {
+    const title = titlesOf([frame], zoom)[0]!.box.top * zoom
+    const names = labelsOf(notes, zoom, widthOf, [frame])
+    const cut = names.filter(({ text, left, right }) => right - left < widthOf(text) + 8)
+    expect([names.length, cut, names[0]!.bottom <= title]).toEqual([2, [], true])
+    const { above, height } = paintNames([frame, ...notes], zoom).names.cardSize(notes[0]!)
+    expect((above! + height) * zoom).toBeCloseTo(13)
+  }
+})
+
+it('a name that begins left of its block at a frame’s edge lies within the card, and so within its outline', () => {
+  const frame = { x: -50, y: -50, shape: { width: 800, height: 400 }, record: { type: 'group' } } as DrawnBlock
+  const last = block(540, 0, 'Create-document')
+  const [name] = labelsOf([last], 0.2, widthOf, [frame])
+  const { before, width } = paintNames([frame, last], 0.2).names.cardSize(last)
+  expect([(last.x - before!) * 0.2, (last.x + width) * 0.2]).toEqual([name!.left, name!.right])
+})
+
+it('lines of one name begin below each other, also where only one of them has another name in front', () => {
+  const first = block(0, 0, 'GET', { isStart: true, settings: [{ text: 'prices/of-season' }] })
+  const next = block(400, 0, 'Run', { settings: [{ text: 'round_price' }] })
+  const lefts = labelsOf([first, next], 0.2, widthOf).flatMap(({ block, left }) => (block === next ? left : []))
+  expect(lefts).toEqual([106, 106])
+})
+
+it('the start of a flow keeps a short name beside the next block, however long the value below it is', () => {
+  const modal = block(0, 0, 'Modal', { isStart: true, settings: [{ text: 'club-terms' }] })
+  expect(shown([modal, block(384, 0, 'Show-page')], 0.08)).toEqual(['Modal 38'])
+})
+
 it('the value of a low block reaches out of it, but not over another block, nor out of the frame', () => {
   const storage = block(0, 0, 'Storage', { settings: [{ text: 'orders' }] })
   const frame = { x: -50, y: -50, shape: { width: 800, height: 230 }, record: { type: 'group' } } as DrawnBlock
   const texts = (blocks: DrawnBlock[], frames: DrawnBlock[] = []) =>
-    labelsOf(blocks, 0.12, widthOf, frames).map(({ text }) => text)
+    labelsOf(blocks, 0.13, widthOf, frames).map(({ text }) => text)
   expect(texts([storage])).toEqual(['Storage', 'orders'])
   expect(texts([storage, block(0, 180, 'Log')])).toEqual(['Storage', 'Log'])
   expect(texts([storage], [frame])).toEqual(['Storage'])
@@ -85,7 +121,7 @@ it('no name covers a block that lies over all others, which keeps its own with w
 })
 
 it('far out too what is selected tells its name, up to the next that is selected', () => {
-  const texts = (over: DrawnBlock[]) => labelsOf(row, 0.12, widthOf, [], over).map(({ text }) => text)
+  const texts = (over: DrawnBlock[]) => labelsOf(row, 0.13, widthOf, [], over).map(({ text }) => text)
   expect(texts([])).toEqual(['Log'])
   expect(texts([row[1]!])).toEqual(['Run-function'])
   expect(texts([row[0]!, row[2]!])).toEqual(['Create-document', 'Log'])
@@ -134,7 +170,7 @@ it('a block is as large as what stands in it, until its pins show where it ends'
     const { width, height } = paintNames([storage], zoom).names.cardSize(storage)
     return [Math.round(width * zoom), Math.round(height * zoom)]
   }
-  expect(sizeIn(0.12)).toEqual([104, 26])
+  expect(sizeIn(0.13)).toEqual([104, 26])
   expect(sizeIn(0.4)).toEqual([80, 60])
 })
 

@@ -10,7 +10,8 @@ import { TITLED, titlesOf } from './frame-titles'
 import { findOverlapping } from './overlaps'
 import { FAR } from './overview'
 import { strengthOf, type Brush } from './paint'
-import { BODY, bodyFill, type CardSize, DETAILED, EDGE, headFill, isFrame, PIN, TITLE } from './paint-blocks'
+import { BODY, bodyFill, type CardSize, DETAILED, EDGE, headFill, isFrame, isNote, PIN, TITLE } from './paint-blocks'
+import { createPlaces, GAP } from './places'
 import { boxOf, type Box, type DrawnBlock } from './scene'
 import { NAME } from './title-letters'
 
@@ -18,7 +19,6 @@ import { NAME } from './title-letters'
 const FONT = `500 ${NAME}px ${SANS}`
 const LINE = 13
 const INSET = 4
-const GAP = 2
 /** A name is left out where it has less room than this: a few letters tell nothing. */
 const SHORTEST = 40
 /** The start of a flow shows this much of its name, if need be over its neighbours. */
@@ -27,7 +27,10 @@ const START = 180
 const APART = 10
 /** Size of the arrow that leads to the start of a flow. */
 const ARROW = 8
-const LONGEST = 260
+/** Below this zoom only frames, notes, starts of flows and selected blocks have names: few others would have room. */
+const NAMED = 0.125
+/** Lines above a frame's title in which the names of notes find their places. */
+const NOTED = 3
 /** Lines from a block's top that its name, and what was chosen in it, may take. */
 const ROWS = 3
 /** Letters of a typed text that are read at most: no name has room for more. */
@@ -50,6 +53,19 @@ export interface Label extends Box {
   readonly isTitle: boolean
   /** Nothing stands beside the name, so its block can be painted as wide down to its bottom. */
   readonly isWhole: boolean
+  /** The name stands above a frame's title that covers its block, which is painted around the name alone. */
+  readonly isLifted?: boolean
+}
+
+/** One line of what a block says. */
+interface Said {
+  readonly text: string
+  readonly isTitle: boolean
+  /** The room that it needs to be whole, and the room that it takes if its block has it. */
+  readonly needed: number
+  readonly wide: number
+  /** Where it begins, if there is room. */
+  readonly begin: number
 }
 
 /** A name can be broken after these characters: most functions have no blanks in their names. */
@@ -83,52 +99,7 @@ function linesOf(block: DrawnBlock): string[] {
 }
 
 const isFlow = ({ type }: { type: string }) => type === 'flow'
-const isNote = ({ record }: DrawnBlock): boolean => record.type.startsWith('comment_')
 const startsFlow = ({ shape }: DrawnBlock): boolean => shape.out.some(isFlow) && !shape.in.some(isFlow)
-
-/** Boxes by their place in the window, so that a new box is compared only with those near it. */
-function createPlaces() {
-  const squares = new Map<number, Box[]>()
-  const SIDE = { width: 64, height: 2 * LINE }
-  const isBeside = (box: Box, { top, bottom }: Pick<Box, 'top' | 'bottom'>) => box.top < bottom && box.bottom > top
-
-  /** Looks at each square that this box touches, column by column. */
-  function visit({ left, right, top, bottom }: Box, look: (key: number, x: number) => void): void {
-    for (let column = Math.floor(left / SIDE.width); column * SIDE.width <= right; column++)
-      for (let row = Math.floor(top / SIDE.height); row * SIDE.height < bottom; row++)
-        look(column * 65536 + row, column * SIDE.width)
-  }
-  return {
-    add(box: Box): void {
-      visit(box, (key) => {
-        const same = squares.get(key)
-        if (same) same.push(box)
-        else squares.set(key, [box])
-      })
-    },
-    /** The leftmost point within this box at which a name can begin. */
-    free(place: Box): number {
-      let free = place.left
-      visit({ ...place, left: place.left - GAP }, (key, x) => {
-        if (free >= place.right || x > free) return
-        for (const box of squares.get(key) ?? [])
-          if (box.left <= free && box.right + GAP > free && isBeside(box, place)) free = box.right + GAP
-      })
-      return free < place.right ? free : place.left
-    },
-    /** How wide a box can be before it touches another one on its right; 0 where it stands on one. */
-    room(place: Omit<Box, 'right'>): number {
-      const { left } = place
-      let room = LONGEST
-      visit({ ...place, right: left + LONGEST }, (key, x) => {
-        if (x - left > room || !room) return
-        for (const box of squares.get(key) ?? [])
-          if (box.left - left < room && box.right > left && isBeside(box, place)) room = Math.max(0, box.left - left)
-      })
-      return room
-    },
-  }
-}
 
 const titlesIn = (frames: readonly DrawnBlock[], zoom: number): Box[] =>
   titlesOf(frames, zoom).map(({ box: { left, top, right, bottom } }) => ({
@@ -158,7 +129,8 @@ export function labelsOf(
   const placed = placeAt(zoom)
   const { inset } = placed
   const names = createPlaces()
-  for (const box of titlesIn(frames, zoom)) names.add(box)
+  const titles = titlesIn(frames, zoom)
+  for (const box of titles) names.add(box)
   const starts = new Set(blocks.filter(startsFlow))
   const raised = new Set(over)
   const upper = new Set([...overlapping].filter((block) => !raised.has(block)))
@@ -168,6 +140,12 @@ export function labelsOf(
   const grounds = createPlaces()
   const leftOf = (block: DrawnBlock) => block.x * zoom - (starts.has(block) ? APART : GAP)
   const bottomOf = ({ y, shape }: DrawnBlock) => (y + shape.height) * zoom
+  const placeOf = (block: DrawnBlock): Box => ({
+    left: block.x * zoom,
+    top: block.y * zoom,
+    right: (block.x + block.shape.width) * zoom,
+    bottom: bottomOf(block),
+  })
   for (const block of blocks) {
     const left = leftOf(block)
     const edge = { left, right: left, top: block.y * zoom, bottom: bottomOf(block) }
@@ -178,21 +156,17 @@ export function labelsOf(
   }
 
   /** The edges of the innermost frame around a block. */
-  const frameOf = ({ x, y, shape }: DrawnBlock): Omit<Box, 'top'> =>
-    frames.reduce(
-      (edges, frame) => {
-        const right = frame.x + frame.shape.width
-        const bottom = frame.y + frame.shape.height
-        const isWithin = frame.x <= x && right >= x + shape.width && frame.y <= y && bottom > y
-        if (!isWithin) return edges
-        return {
-          left: Math.max(edges.left, frame.x * zoom),
-          right: Math.min(edges.right, right * zoom),
-          bottom: Math.min(edges.bottom, bottom * zoom),
-        }
-      },
-      { left: -Infinity, right: Infinity, bottom: Infinity },
-    )
+  function frameOf({ x, y, shape }: DrawnBlock): Omit<Box, 'top'> {
+    let [left, right, bottom] = [-Infinity, Infinity, Infinity]
+    for (const frame of frames) {
+      const [end, low] = [frame.x + frame.shape.width, frame.y + frame.shape.height]
+      if (frame.x > x || end < x + shape.width || frame.y > y || low <= y) continue
+      left = Math.max(left, frame.x * zoom)
+      right = Math.min(right, end * zoom)
+      bottom = Math.min(bottom, low * zoom)
+    }
+    return { left, right, bottom }
+  }
 
   /** The pin beside which its constant stands, where pins are drawn. */
   function pinBeside(block: DrawnBlock): Point | undefined {
@@ -209,20 +183,42 @@ export function labelsOf(
     return y * zoom + (isTitle || shape.settings.length ? below : Math.max(below, headHeight(shape) * zoom))
   }
 
-  /** A name that is wider than its block stands there in two lines, if these leave the pins free. */
+  /** A name that is wider than its block stands in two lines, if these leave the pins free or have free ground below. */
   function titleOf(block: DrawnBlock, title: string, linesBelow: number): string[] {
     const { shape } = block
-    if (isNote(block) || widthOf(title) + inset + 2 <= shape.width * zoom) return [title]
+    const isNoteAfar = isNote(block) && zoom < DETAILED
+    if (isNoteAfar || widthOf(title) + inset + 2 <= shape.width * zoom) return [title]
     const free = zoom < DETAILED ? shape.height : rowPlace(shape, 'in', 0).y - EDGE - PIN / 2
-    return (2 + linesBelow) * LINE - GAP <= free * zoom ? halves(title) : [title]
+    const canHang = () => !linesBelow && widthOf(title) > SHORTEST && isCut(block, title) && hangs(block)
+    const hasRoom = (2 + linesBelow) * LINE - GAP <= free * zoom || canHang()
+    return hasRoom ? halves(title) : [title]
   }
 
+  /** Whether a block's title has too little room in one line. */
+  function isCut(block: DrawnBlock, title: string): boolean {
+    const [left, top] = [block.x * zoom, block.y * zoom]
+    return widthOf(title) + inset + INSET > cardOf(block, { left, top, bottom: top + LINE })
+  }
+
+  /** Whether the second line of a low block's title can reach out of it, into free ground. */
+  function hangs(block: DrawnBlock): boolean {
+    if (zoom >= DETAILED || starts.has(block)) return false
+    const { left, top, right, bottom } = placeOf(block)
+    const below = { left, top: bottom, bottom: top + 2 * LINE }
+    const isFree = [grounds, names].every((places) => places.room(below) >= right - left)
+    return isFree && below.bottom <= frameOf(block).bottom
+  }
+
+  let asked = { left: NaN, top: 0, bottom: 0, room: 0 }
   /** How wide a block's card can be if its name begins here. With pins it is no wider than the block. */
   function cardOf(block: DrawnBlock, place: Omit<Box, 'right'>): number {
     const own = (block.x + block.shape.width) * zoom - place.left
     if (zoom >= DETAILED) return own + GAP
-    const beside = edges.room({ ...place, top: block.y * zoom, bottom: Math.max(place.bottom, bottomOf(block)) })
-    return raised.has(block) || upper.has(block) ? Math.max(own, beside) : beside
+    const whole = { left: place.left, top: block.y * zoom, bottom: Math.max(place.bottom, bottomOf(block)) }
+    // Each line of a name asks for the same card.
+    const isSame = whole.left === asked.left && whole.top === asked.top && whole.bottom === asked.bottom
+    if (!isSame) asked = { ...whole, room: edges.room(whole) }
+    return raised.has(block) || upper.has(block) ? Math.max(own, asked.room) : asked.room
   }
 
   /** How far a name reaches over its neighbours. */
@@ -233,23 +229,15 @@ export function labelsOf(
   }
 
   /** Writes a text on this line of the block. Answers whether there was room. */
-  function write(
-    block: DrawnBlock,
-    text: string,
-    line: number,
-    isTitle: boolean,
-    wide = 0,
-    down = placed.down,
-  ): boolean {
+  function write(block: DrawnBlock, { text, isTitle, needed, wide, begin }: Said, line: number, down: number): boolean {
     const right = (block.x + block.shape.width) * zoom
     const top = topOf(block, line, isTitle, down)
     const bottom = line ? top + LINE : top + down + LINE
     const pin = isTitle ? undefined : pinBeside(block)
     const start = pin ? pin.x + PIN / 2 - EDGE : 0
-    const free = names.free({ left: (block.x + start) * zoom, right, top, bottom })
+    const free = names.free({ left: Math.max(begin, (block.x + start) * zoom), right, top, bottom })
     const place = { left: free, top, bottom }
-    const needed = widthOf(text) + inset + INSET
-    const least = Math.min(Math.max(needed, wide), SHORTEST)
+    const least = Math.min(needed, SHORTEST)
     // Room between names is asked first: it is quick to find, and far out most texts fail here.
     const between = names.room(place)
     if (between < least) return false
@@ -261,16 +249,17 @@ export function labelsOf(
     const below = bottom - bottomOf(block)
     if (line > 0 && below > 0 && (bottom > frame.bottom || !grounds.room({ ...place, top: bottom - below })))
       return false
-    // At a frame's edge it begins further left instead, if nothing stands there.
+    // At a frame's edge it begins further left instead, if nothing stands there: its block is painted as wide.
     const moved = { ...place, left: Math.max(frame.left, frame.right - whole) }
     const hasRoom = () =>
-      names.room(moved) >= frame.right - moved.left && grounds.room(moved) >= leftOf(block) - moved.left
+      names.room(moved) >= frame.right - moved.left &&
+      grounds.room({ ...moved, bottom: Math.max(bottom, bottomOf(block)) }) >= leftOf(block) - moved.left
     const left = moved.left < free && hasRoom() ? moved.left : free
     const width = Math.min(whole, frame.right - left)
     if (width < least) return false
     const beyond = left + width - right
     const rest = { left: right, top: bottom, bottom: bottomOf(block) }
-    const isWhole = isTitle && beyond > 0 && left === block.x * zoom && grounds.room(rest) >= beyond
+    const isWhole = isTitle && left <= block.x * zoom && (beyond <= 0 || grounds.room(rest) >= beyond)
     const label = { ...place, left, right: left + width, block, text, isTitle, isWhole }
     labels.push(label)
     names.add(label)
@@ -285,40 +274,77 @@ export function labelsOf(
     const lines = linesOf(block)
     const [title = '', ...chosen] = lines
     if (!chosen.length || isNote(block) || starts.has(block)) return lines
-    const [left, top] = [block.x * zoom, block.y * zoom]
-    const isCut = widthOf(title) + inset + INSET > cardOf(block, { left, top, bottom: top + LINE })
-    return isCut && titleOf(block, title, chosen.length).length === 1 ? chosen : lines
+    return isCut(block, title) && titleOf(block, title, chosen.length).length === 1 ? chosen : lines
+  }
+
+  /**
+   * From afar a frame's title covers the notes right above it. Their names stand over that title then, each on the line
+   * that has most room. Answers whether the title is in the note's way.
+   */
+  function liftNote(block: DrawnBlock, text: string): boolean {
+    if (zoom >= DETAILED) return false
+    const { left, right, top } = placeOf(block)
+    const own = top + Math.max(placed.down, INSET / 2) + LINE
+    let lowest = own
+    const isInWay = (title: Box) =>
+      title.left < right && title.right > left && title.top < lowest && title.bottom > lowest - LINE
+    for (let title = titles.find(isInWay); title; title = titles.find(isInWay)) lowest = title.top
+    if (lowest === own) return false
+    const needed = widthOf(text) + inset + INSET
+    const places = Array.from({ length: NOTED }, (_, line) => {
+      const place = { left, top: lowest - (line + 1) * LINE, bottom: lowest - line * LINE }
+      return { ...place, right: left + Math.min(needed, names.room(place), edges.room(place)) }
+    })
+    const place = places.toSorted((one, other) => other.right - one.right)[0]!
+    if (place.right - left < Math.min(needed, SHORTEST)) return true
+    const label = { ...place, block, text, isTitle: true, isWhole: false, isLifted: true }
+    labels.push(label)
+    names.add(label)
+    return true
   }
 
   let hanging: Parameters<typeof write>[] = []
   function put(block: DrawnBlock): void {
     const [name, ...more] = saidOf(block)
-    if (name === undefined) return
+    if (name === undefined || (isNote(block) && liftNote(block, name))) return
     const title = titleOf(block, name, more.length)
     const texts = [...title, ...more]
+    const widths = texts.map((text) => widthOf(text) + inset + INSET)
     // Both lines of a name are as wide as the longer one. Where no pins are in the way, so is the value below.
-    const said = zoom < DETAILED ? texts : title
-    const wide = Math.max(...said.map((text) => widthOf(text) + inset + INSET))
+    const longer = Math.max(...widths.slice(0, title.length))
+    const wide = zoom < DETAILED ? Math.max(...widths) : longer
     const spare = (block.shape.height * zoom - texts.length * LINE) / 2
     const down = Math.max(title[1] ? placed.down - LINE / 2 : placed.down, Math.min(INSET / 2, Math.max(0, spare)))
+    // All lines begin below each other, behind the longest name that reaches over them.
+    const { left, top, right, bottom } = placeOf(block)
+    const lines = zoom < DETAILED ? texts.length : title.length
+    const low = Math.min(bottom, top + down + lines * LINE)
+    const free = lines > 1 ? names.free({ left, right, top, bottom: low }) : left
+    const begin = free > left && edges.room({ left: free, top, bottom }) < Math.min(longer, SHORTEST) ? left : free
     let shown = 0
     for (let line = 0; line < ROWS && shown < texts.length; line++) {
-      const text = texts[shown]!
       const isTitle = shown < title.length
+      const said = {
+        text: texts[shown]!,
+        isTitle,
+        needed: isTitle ? longer : widths[shown]!,
+        wide: isTitle ? wide : 0,
+        begin,
+      }
       const top = topOf(block, line, isTitle, down)
-      if (line > 0 && top + LINE > bottomOf(block)) {
-        // A value may reach out of its block at the bottom: under the name it still reads as the block's.
-        if (shown && top < bottomOf(block)) hanging.push([block, text, line, false, 0, down])
+      if (line > 0 && top + LINE > bottom && !(isTitle && shown)) {
+        // A value may reach out of its block at the bottom, as a name does: under that it still reads as the block's.
+        if (shown && top < bottom) hanging.push([block, said, line, down])
         return
       }
       // The next line may have more room.
-      if (write(block, text, line, isTitle, isTitle ? wide : 0, down)) shown++
+      if (write(block, said, line, down)) shown++
     }
   }
   function putAll(some: readonly DrawnBlock[]): void {
     for (const block of some) if (starts.has(block)) put(block)
-    // Where letters are higher than blocks, only starts of flows, notes and selected blocks have names.
-    for (const block of some) if (!starts.has(block) && (zoom >= FAR || isNote(block) || raised.has(block))) put(block)
+    for (const block of some)
+      if (!starts.has(block) && (zoom >= NAMED || isNote(block) || raised.has(block))) put(block)
     // Values that reach out of their blocks come last, so that they take no name's place.
     for (const value of hanging) write(...value)
     hanging = []
@@ -326,8 +352,7 @@ export function labelsOf(
   /** Places the names of these blocks, and keeps other names off the blocks themselves. */
   function putAbove(some: readonly DrawnBlock[]): void {
     putAll(some)
-    for (const { x, y, shape } of some)
-      names.add({ left: x * zoom, top: y * zoom, right: (x + shape.width) * zoom, bottom: (y + shape.height) * zoom })
+    for (const block of some) names.add(placeOf(block))
   }
   putAbove(over)
   for (const block of [...upper].toReversed()) putAbove([block])
@@ -421,13 +446,21 @@ export function createBlockNames() {
     const names = new Map(labels.toReversed().map((label) => [label.block, label]))
     starts = solid.filter(startsFlow).map((block) => ({ block, name: names.get(block) }))
     larger.clear()
-    // Further out the prepared picture shows blocks in their own size, and closer up pins show where a block ends.
-    if (zoom < FAR || zoom >= DETAILED) return
-    for (const { block, isWhole, right, bottom } of labels) {
-      const { width, height } = cardSize(block)
-      const needed = { width: isWhole ? right / zoom - block.x : 0, height: bottom / zoom - block.y }
-      if (needed.width > width || needed.height > height)
-        larger.set(block, { width: Math.max(width, needed.width), height: Math.max(height, needed.height) })
+    const raised = new Set(over)
+    for (const { block, isWhole, isLifted, left, right, top, bottom } of labels) {
+      const [end, low] = [right / zoom - block.x, bottom / zoom - block.y]
+      if (isLifted) larger.set(block, { above: block.y - top / zoom, width: end, height: low })
+      // Further out the prepared picture shows blocks in their own size, but for the outlines of selected ones. Closer up
+      // pins show where a block ends.
+      if (isLifted || (zoom < FAR && !raised.has(block)) || zoom >= DETAILED) continue
+      const { width, height, before = 0 } = cardSize(block)
+      const reach = isWhole ? block.x - left / zoom : 0
+      if (reach > before || (isWhole && end > width) || low > height)
+        larger.set(block, {
+          before: Math.max(before, reach),
+          width: isWhole ? Math.max(width, end) : width,
+          height: Math.max(height, low),
+        })
     }
   }
   const cardSize = (block: DrawnBlock): CardSize => larger.get(block) ?? block.shape
@@ -454,11 +487,12 @@ export function createBlockNames() {
     const { inset } = placeAt(zoom)
     const edge = EDGE * zoom
     for (const { block, isTitle, left, top, right, bottom } of labels) {
-      const { width, height } = cardSize(block)
+      const { width, height, before = 0, above = 0 } = cardSize(block)
+      const begin = { left: (block.x - before) * zoom, top: (block.y - above) * zoom }
       const ends = { right: (block.x + width) * zoom - edge, bottom: (block.y + height) * zoom - edge }
       // A name that lies within its block needs no ground of its own: the block has one colour there.
-      if (zoom < DETAILED && left >= block.x * zoom && right <= ends.right + 2 * edge && bottom <= ends.bottom + edge)
-        continue
+      const isWithin = left >= begin.left - edge && top >= begin.top && right <= ends.right + 2 * edge
+      if (zoom >= FAR && zoom < DETAILED && isWithin && bottom <= ends.bottom + edge) continue
       brush.globalAlpha = strengthOf(block)
       if (!isTitle) {
         // Under a low block its body goes on. On its right the wires stay in sight where there are pins.
@@ -472,7 +506,7 @@ export function createBlockNames() {
       }
       brush.fillStyle = headFill(block.record, colors)
       const end = zoom < DETAILED && right > ends.right + edge ? right + edge : ends.right
-      const from = Math.max(top, block.y * zoom + edge)
+      const from = top < begin.top ? top : Math.max(top, begin.top + edge)
       brush.fillRect(left + edge, from, end - left - edge, bottom - from)
       if (left <= block.x * zoom) continue
       // A gap before the name: the block's own head begins further left, and would join it to the name in front.

@@ -33,6 +33,8 @@ const SETTING = { top: 54, pitch: 32, height: 27, inset: 12 }
 
 export const isFrame = ({ record }: DrawnBlock): boolean => record.type === 'group'
 
+export const isNote = ({ record }: DrawnBlock): boolean => record.type.startsWith('comment_')
+
 export const isWarning = ({ record }: DrawnBlock): boolean => record.type === 'comment_warning_icon'
 
 /** Paints blocks as their elements look: far out all of them, close up those that have no element yet. */
@@ -45,8 +47,12 @@ export const paintBlocks = (
   isOver = false,
 ): void => paintInStrength(brush, blocks, (alike) => paintAlike(brush, alike, zoom, colors, sizeOf, isOver))
 
-export type CardSize = Pick<BlockShape, 'width' | 'height'>
-/** Tells how large a block is painted. Far out that may be more than its own size, to hold its name. */
+/** How large a block is painted. Far out that may be more than its own size, to hold its name. */
+export interface CardSize extends Pick<BlockShape, 'width' | 'height'> {
+  /** How much further left and up the card begins than its block. */
+  readonly before?: number
+  readonly above?: number
+}
 type SizeOf = (block: DrawnBlock) => CardSize
 const ownSize: SizeOf = ({ shape }) => shape
 
@@ -132,8 +138,8 @@ function paintCards(
 }
 
 /** Paints a card as two rectangles that leave its corners out: for round ones the browser takes three times as long. */
-function paintSolidCard(brush: Brush, { x, y }: Point, size: CardSize, cut: number, isOver: boolean): void {
-  const [left, top, width, height] = [x + EDGE, y + EDGE, size.width - 2 * EDGE, size.height - 2 * EDGE]
+function paintSolidCard(brush: Brush, place: Point, size: CardSize, cut: number, isOver: boolean): void {
+  const [left, top, width, height] = cardBox(place, size, EDGE)
   brush.fillRect(left, top + cut, width, height - 2 * cut)
   if (cut) brush.fillRect(left + cut, top, width - 2 * cut, height)
   if (isOver) brush.strokeRect(left, top, width, height)
@@ -243,10 +249,12 @@ function paintBorders(brush: Brush, blocks: readonly DrawnBlock[], zoom: number,
   for (const block of blocks) outline(brush, block, sizeOf(block), 2)
 }
 
+const cardBox = ({ x, y }: Point, { width, height, before = 0, above = 0 }: CardSize, inset: number) =>
+  [x - before + inset, y - above + inset, before + width - 2 * inset, above + height - 2 * inset] as const
+
 /** Draws a line along a block's edge, or `inset` pixels inside. Frames have no round corners. */
-export function outline(brush: Brush, block: DrawnBlock, { width, height }: CardSize, inset = 0): void {
-  const place = [block.x + inset, block.y + inset, width - 2 * inset, height - 2 * inset] as const
+export function outline(brush: Brush, block: DrawnBlock, size: CardSize, inset = 0): void {
   brush.beginPath()
-  brush.roundRect(...place, isFrame(block) ? 0 : ROUND)
+  brush.roundRect(...cardBox(block, size, inset), isFrame(block) ? 0 : ROUND)
   brush.stroke()
 }

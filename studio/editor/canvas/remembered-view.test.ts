@@ -113,6 +113,19 @@ test.each([
   expect(view.zoom).toBeCloseTo(zoom, 3)
 })
 
+test('a note above the first flow is shown whole, since it says what the blueprint does', () => {
+  const block = (guid: string, x: number, y: number, type = 'x', out_pins: object[] = []) => {
+    const record = { type, in_pins: [], out_pins }
+    return { guid, x, y, record, shape: { width: 200, height: 150 }, lines: new Set() } as never
+  }
+  const start: DrawnBlock = block('start', 0, 0, 'x', [{ type: 'flow', action_guid: 'far' }])
+  const far: DrawnBlock = block('far', 60_000, 0)
+  start.lines.add({ from: start, to: far } as never)
+  const blocks = [start, far, block('note', 0, -480, 'comment_block')]
+  const { view } = open({ left: 0, top: -480, right: 90_000, bottom: 90_000 }, '', {}, blocks).camera
+  expect(-480 * view.zoom + view.y).toBeGreaterThanOrEqual(40)
+})
+
 test('the first view gives way a little where the map would cover the next blocks', () => {
   const shape = { width: 200, height: 150 }
   const block = (guid: string, x: number, y: number, out_pins: object[] = []) =>

@@ -3,6 +3,7 @@ import { isObject } from '#libs/values'
 import { CENTER_POINT, type PinEntry } from '../model/records'
 import type { Point } from '../model/wire-path'
 import { readViewPosition, type Camera, type View, type ViewPosition } from './camera'
+import { EDGE, isNote } from './paint-blocks'
 import { boxOf, unionRect, type Box, type DrawnBlock, type Scene } from './scene'
 import { NEAR } from './stage'
 
@@ -35,6 +36,8 @@ const FRAMED = 0.06
 const WHOLE = 0.25
 /** Space left of a flow and above it, in canvas pixels, in which the names of its frames are seen. */
 const FRAMES = { x: 80, y: 200 }
+/** Notes this near above a flow are shown with it, since they say what it does. */
+const NOTES = 400
 
 /** How the first view may give way to the map: by so many window pixels, in such steps, at these parts of its zoom. */
 const GIVE = { most: 240, step: 40, zooms: [1, 0.9, 0.8] }
@@ -143,6 +146,13 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     return true
   }
 
+  /** A flow with the names of its frames and the notes above it. */
+  function framed({ left, top, right, bottom }: Box): Box {
+    const above = scene.blocksIn({ left, top: top - NOTES, right, bottom: top }).filter(isNote)
+    const highest = Math.min(top - FRAMES.y, ...above.map(({ y }) => y - EDGE))
+    return { left: left - FRAMES.x, top: highest, right, bottom }
+  }
+
   /** Shows all blocks if they can be read then, or else the first flow. */
   function showFirst(): void {
     const { width, height } = size()
@@ -151,15 +161,14 @@ export function createRememberedView({ camera, scene, size, mapSize, storage, qu
     const first = !isReadable() && firstOf([...scene.blocks.values()])
     if (!first) return
     const flow = flowOf(first, scene.frames, { width: width / WHOLE, height: height / WHOLE })
-    const framed = ({ left, top, ...end }: Box) => ({ left: left - FRAMES.x, top: top - FRAMES.y, ...end })
     const box = unionRect(flow.map(boxOf))!
     const whole = framed(box)
     showOffMap(whole)
     const { zoom } = camera.view
     if (zoom >= WHOLE && zoom <= NEAR) return clearMap(whole)
     // The whole flow would be too large, or so small that its names are cut: its beginning is shown instead.
-    const start = zoom > NEAR ? { x: box.left, y: box.top } : first
-    camera.show({ x: start.x - FRAMES.x, y: start.y - FRAMES.y }, { x: MARGIN, y: MARGIN }, NEAR)
+    const { left, top } = zoom > NEAR ? whole : framed(boxOf(first))
+    camera.show({ x: left, y: top }, { x: MARGIN, y: MARGIN }, NEAR)
     clearMap(framed(boxOf(first)))
   }
 
