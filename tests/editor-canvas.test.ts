@@ -125,3 +125,75 @@ it('the canvas is painted up to its edge in each frame in which the room for it 
   })
   expect(seen).toEqual({ frames: 12, gaps: [] })
 })
+
+/**
+ * Answers for each frame until the release how far from its place the end of a block's wire is painted, in pixels. Runs
+ * in the page.
+ */
+function watchEnd(guid: string): Promise<number[]> {
+  const main = document.querySelector<HTMLElement>('.main-print')!
+  const paper = main.querySelector<HTMLCanvasElement>(':scope > canvas')!
+  const { canvas, wiring } = window.editor
+  const wire = [...canvas.scene.blocks.get(guid)!.lines].find(({ to, type }) => to.guid === guid && type === 'flow')!
+
+  /** A wire that is being drawn ends at the pointer, any other at the pin of its block's element. */
+  function place() {
+    if (wiring.dragged.value) return canvas.pointer.last!.event
+    const { left, top } = document.querySelector(`.item[bp-action-guid="${guid}"]`)!.getBoundingClientRect()
+    return { x: left + wire.ends!.to.x, y: top + wire.ends!.to.y }
+  }
+
+  const reach = 150
+  function gap(): number {
+    const [{ x, y }, { left, top }] = [place(), paper.getBoundingClientRect()]
+    const column = [Math.round(x - left) - 3, Math.round(y - top) - reach, 1, 2 * reach] as const
+    const { data } = paper.getContext('2d')!.getImageData(...column)
+    const isPainted = (row: number) => [0, 1, 2].some((part) => Math.abs(data[row * 4 + part]! - data[part]!) > 40)
+    const painted = Array.from({ length: 2 * reach }, (_, row) => row).filter(isPainted)
+    return Math.min(reach, ...painted.map((row) => Math.abs(row - reach)))
+  }
+
+  return new Promise((resolve) => {
+    const gaps: number[] = []
+    const probe = document.body.appendChild(document.createElement('i'))
+    probe.style.position = 'fixed'
+    // Called in each frame after everything has moved and was painted, and before anybody sees it.
+    const frame = new ResizeObserver(() => {
+      if (canvas.pointer.isHeld) return void gaps.push(gap())
+      frame.disconnect()
+      probe.remove()
+      resolve(gaps)
+    })
+    frame.observe(probe)
+    const next = () => {
+      probe.style.width = `${gaps.length + 1}px`
+      if (probe.isConnected) requestAnimationFrame(next)
+    }
+    next()
+  })
+}
+
+it.each([
+  ['its dragged block', '[bp-action-header]'],
+  ['the pointer that draws it', '[bp-pin-drag="out"]'],
+])('a wire ends at %s in every frame', async (_, held) => {
+  const guid = await page.evaluate(() => {
+    const { blocks, canvas } = window.editor
+    const guid = [...blocks.records.values()].find(({ type }) => type === 'function_log')!._meta.guid
+    canvas.focusAction(guid)
+    return guid
+  })
+  const { x, y, width, height } = (await page.locator(`.item[bp-action-guid="${guid}"] ${held}`).first().boundingBox())!
+  const [left, top] = [x + width / 2, y + height / 2]
+  await page.mouse.move(left, top)
+  await page.mouse.down()
+  await page.mouse.move(left + 30, top + 30, { steps: 3 })
+  const watched = page.evaluate(watchEnd, guid)
+  await page.mouse.move(left + 130, top + 230, { steps: 12 })
+  await page.mouse.move(left + 90, top - 170, { steps: 12 })
+  await page.keyboard.press('Escape')
+  await page.mouse.up()
+  const gaps = await watched
+  expect(gaps.length).toBeGreaterThan(12)
+  expect(gaps.filter((gap) => gap > 3)).toEqual([])
+})

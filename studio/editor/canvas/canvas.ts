@@ -47,7 +47,7 @@ export function createCanvas(options: CanvasOptions) {
     blocks,
     shapes,
     changed: () => stage.changed(),
-    moved: (block) => stage.placeElement(block),
+    moved: (block) => stage.noteMoved(block),
     isGone: isTakenBack,
     isRaised: selection.has,
   })
@@ -71,7 +71,13 @@ export function createCanvas(options: CanvasOptions) {
     rubberBand.gesture,
     createPan({ ...options, camera }),
   ]
-  const pointer = createPointer({ camera, scene, nameAt: stage.nameAt, gestures: () => gestures })
+  const pointer = createPointer({
+    camera,
+    scene,
+    nameAt: stage.nameAt,
+    gestures: () => gestures,
+    moveSoon: stage.moveSoon,
+  })
 
   const view = createRememberedView({
     camera,

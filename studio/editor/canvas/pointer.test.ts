@@ -27,6 +27,7 @@ test('seen from afar a block can be held by its name, also where that reaches ov
     },
     nameAt: ({ x }: { x: number }, under: string | null) => (x < 200 ? `start over ${under}` : null),
     gestures: () => [note],
+    moveSoon: requestAnimationFrame,
   } as unknown as PointerOptions)
   pointer.listen(main, lifetime)
 

@@ -59,13 +59,14 @@ export interface PointerOptions {
   nameAt(point: Point, under: string | null): string | null
   /** The first gesture that takes a press has it until the release. */
   gestures(): readonly Gesture[]
+  /** Calls a function in the next frame, before that is painted. */
+  moveSoon(move: () => void): void
 }
 
-export function createPointer({ camera, scene, nameAt, gestures }: PointerOptions) {
+export function createPointer({ camera, scene, nameAt, gestures, moveSoon }: PointerOptions) {
   const moved = createListeners<[at: Moment]>()
   let last: Moment | null = null
   let hold: Hold | null = null
-  let frame = 0
 
   function momentOf(event: PointerEvent, main: Element): Moment {
     const { left, top } = main.getBoundingClientRect()
@@ -104,7 +105,6 @@ export function createPointer({ camera, scene, nameAt, gestures }: PointerOption
   const lastNow = (): Moment | null => last && { ...last, point: camera.toCanvas(last.place) }
 
   function tell(): void {
-    frame = 0
     const at = lastNow()
     if (!at) return
     if (hold) hold.move(at)
@@ -119,8 +119,6 @@ export function createPointer({ camera, scene, nameAt, gestures }: PointerOption
     const under = head ? 'head' : pin ? 'pin' : ''
     if (target.dataset.under !== under) target.dataset.under = under
   }
-
-  const tellSoon = () => void (frame ||= requestAnimationFrame(tell))
 
   return {
     /** Where the pointer was last over the canvas. */
@@ -154,10 +152,10 @@ export function createPointer({ camera, scene, nameAt, gestures }: PointerOption
       lifetime.listen(main, 'mousedown', (event) => (event.target as Element).closest(OWN) || event.preventDefault())
       lifetime.listen<PointerEvent>(main, 'pointermove', (event) => {
         last = momentOf(event, main)
-        tellSoon()
+        moveSoon(tell)
       })
       // A zoom moves the canvas below the pointer: what is dragged has to follow the pointer.
-      lifetime.own(camera.onMove((_, how) => void (hold && how === 'zooming' && tellSoon())))
+      lifetime.own(camera.onMove((_, how) => void (hold && how === 'zooming' && moveSoon(tell))))
       const release = (event: PointerEvent) => {
         if (!hold) return
         const ended = hold
@@ -183,7 +181,6 @@ export function createPointer({ camera, scene, nameAt, gestures }: PointerOption
         },
         { capture: true },
       )
-      lifetime.own(() => cancelAnimationFrame(frame))
     },
   }
 }

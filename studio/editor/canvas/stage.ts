@@ -3,6 +3,7 @@ import type { TypeColors } from '#core/blueprints/block-colors'
 import type { Point } from '../model/wire-path'
 import type { Camera, View } from './camera'
 import type { Elements } from './elements'
+import { createFrames } from './frames'
 import { paintFrameTitles } from './frame-titles'
 import { createBlockNames } from './block-names'
 import { createMotion } from './motion'
@@ -65,7 +66,6 @@ export function createStage(options: StageOptions) {
   const names = createBlockNames()
   let page: StageElements | null = null
   let brush: CanvasRenderingContext2D
-  let frame = 0
   /** Whether the canvas covers the elements: far out, and during a zoom that began there or goes far. */
   let isCovered = false
   let zoomedFrom = 1
@@ -91,6 +91,9 @@ export function createStage(options: StageOptions) {
   let restsUntil = 0
   let lastView: View = camera.view
 
+  const frames = createFrames(draw)
+  /** Blocks that have moved since the last painting. Their elements follow right after the next one. */
+  const moved = new Set<DrawnBlock>()
   const motion = createMotion(redraw)
 
   /** Measures how late a painting was. A slow one is stretched for a while, so that most frames are in time. */
@@ -110,11 +113,10 @@ export function createStage(options: StageOptions) {
   }
 
   function drawSoon(): void {
-    if (page) frame ||= requestAnimationFrame(draw)
+    if (page) frames.paintSoon()
   }
 
   function draw(): void {
-    frame = 0
     const { view } = camera
     const goesFar = isCovered || view.zoom < zoomedFrom * LEAVING
     isCovered = view.zoom < NEAR || (motion.now === 'zooming' && goesFar)
@@ -142,7 +144,7 @@ export function createStage(options: StageOptions) {
     stopWaiting()
     // One frame follows the other here: after a pause the browser would use the same picture again.
     if (isStill && margin && unready) return redraw()
-    if (isStill && !frame && scene.blocks.size) {
+    if (isStill && !frames.isDue && scene.blocks.size) {
       const timer = setTimeout(prepare, PAUSE_MS)
       stopWaiting = () => clearTimeout(timer)
     }
@@ -228,11 +230,13 @@ export function createStage(options: StageOptions) {
     const wasCovered = canvas.style.zIndex !== ''
     // The canvas is put in front of the elements. Hidden in any other way, they would all be painted again on return.
     canvas.style.zIndex = isCovered ? '1' : ''
-    if (isCovered) return
+    if (isCovered) return moved.clear()
     world.style.transform = place
     // During a zoom the browser stretches the painted elements, instead of painting them anew at every step.
     world.style.willChange = motion.now === 'zooming' ? 'transform' : ''
     if (wasCovered) for (const guid of elements.shown.value) placeElement(scene.blocks.get(guid))
+    else for (const block of moved) placeElement(block)
+    moved.clear()
   }
 
   function bringSeen(): void {
@@ -321,8 +325,7 @@ export function createStage(options: StageOptions) {
     if (canvas.hidden) return redraw()
     // The window grows over what was painted ahead, as in a pan. Where that ends, it is painted before anybody sees it.
     motion.note(motion.now === 'still' ? 'panning' : motion.now)
-    cancelAnimationFrame(frame)
-    draw()
+    frames.paintNow()
   }
 
   /**
@@ -386,8 +389,10 @@ export function createStage(options: StageOptions) {
 
   return {
     redraw,
+    /** Calls a function in the next frame, before that is painted: what it moves is seen with its wires. */
+    moveSoon: frames.moveSoon,
     /** Draws at once, for a window that has no frames. */
-    draw: (): void => void (page && draw()),
+    draw: (): void => void (page && frames.paintNow()),
     /** Notes that blocks or wires have moved: the prepared picture is made anew. */
     changed(): void {
       motion.note('dragging')
@@ -400,7 +405,8 @@ export function createStage(options: StageOptions) {
       return size
     },
     seenBox,
-    placeElement,
+    /** Notes that a block has moved. */
+    noteMoved: (block: DrawnBlock): void => void moved.add(block),
     /** How large a block is painted, which far out may be more than its own size. */
     cardSize: names.cardSize,
     /** The block whose painted name lies at a canvas point. `under` is the block that lies there itself. */
@@ -416,10 +422,9 @@ export function createStage(options: StageOptions) {
       restyle()
       return () => {
         observer.disconnect()
-        cancelAnimationFrame(frame)
+        frames.stop()
         stopWaiting()
         motion.end()
-        frame = 0
         page = null
       }
     },

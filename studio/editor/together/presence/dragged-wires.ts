@@ -9,11 +9,10 @@ import { getConnectedCurve } from '../../model/wire-path'
 import { placeOf } from '../../canvas/wiring/snap'
 import type { Wiring } from '../../canvas/wiring/wiring'
 import type { Channel, Handler } from './channel'
-import { createPace } from './pace'
 
 export interface DraggedWiresOptions extends Pick<Foundation, 'colors'> {
   canvas: Pick<Canvas, 'overlays'> & {
-    pointer: Pick<Canvas['pointer'], 'last' | 'onMove'>
+    pointer: Pick<Canvas['pointer'], 'last'>
     scene: Pick<Canvas['scene'], 'blocks'>
     stage: Pick<Canvas['stage'], 'redraw'>
   }
@@ -32,7 +31,6 @@ interface DraggedWire {
   readonly user: string
 }
 
-const PACE_MS = 50
 /** The longest path that is accepted. Real ones have some hundred characters. */
 const LONGEST = 2000
 
@@ -42,7 +40,9 @@ export function createDraggedWires(options: DraggedWiresOptions) {
   const { pointer, scene, stage, overlays } = canvas
   const wires = new Map<string, DraggedWire>()
 
-  const pace = createPace(PACE_MS, () => {
+  /** Tells the others of the wire that is being dragged here. */
+  function tellWire(): void {
+    if (isChoosing()) return
     const [end, to] = [wiring.dragged.value, pointer.last?.point]
     const block = end && scene.blocks.get(end.action._meta.guid)
     if (!block || !to) return
@@ -51,9 +51,7 @@ export function createDraggedWires(options: DraggedWiresOptions) {
     const path = end.method === 'out' ? getConnectedCurve(from, to) : getConnectedCurve(to, from)
     const user = userGuid()
     channel.tellOthers('draggingline', { user, draw: { path, dragging: true, pin: { id, type }, user, type } })
-  })
-  lifetime.own(pace.rest)
-  lifetime.own(pointer.onMove(() => wiring.dragged.value && !isChoosing() && pace.ask()))
+  }
   lifetime.own(
     watch(wiring.dragged, (now, before) => {
       if (before && !now) channel.tellOthers('dragginglinereset', { user: userGuid() })
@@ -82,5 +80,5 @@ export function createDraggedWires(options: DraggedWiresOptions) {
     }
   })
 
-  return { broadcastDraggingLine, drop }
+  return { broadcastDraggingLine, drop, tellWire }
 }

@@ -80,6 +80,8 @@ export function createLivePointers({ camera, stage }: LivePointersOptions) {
     marks: marks as ReadonlyMap<string, PointerMarks>,
 
     mark,
+    /** Moves all pointers to their newest places at once. */
+    draw,
 
     /** Takes a message about another window's pointer, which contains only changes. */
     take({ visible, dragging, mouse }: Fields, id: string): void {

@@ -9,12 +9,14 @@ export interface OwnPointerOptions {
   wiring: Pick<Wiring, 'dragged'>
   channel: Pick<Channel, 'tellOthers' | 'hasCompany'>
   lifetime: Lifetime
+  /** Tells what goes along with the pointer. */
+  tellHeld(): void
 }
 
 const PACE_MS = 50
 
 /** Tells the others where this window's pointer is, and whether it drags something. */
-export function createOwnPointer({ canvas, wiring, channel, lifetime }: OwnPointerOptions) {
+export function createOwnPointer({ canvas, wiring, channel, lifetime, tellHeld }: OwnPointerOptions) {
   const { band, camera, gestures, pointer, stage } = canvas
   let agent = false
   /** Whether the last press was on the head of a block. */
@@ -40,6 +42,7 @@ export function createOwnPointer({ canvas, wiring, channel, lifetime }: OwnPoint
       agent,
       dragging: pointer.isHeld && !wiring.dragged.value && !band.value,
     })
+    tellHeld()
   })
   lifetime.own(pointer.onMove(pace.ask))
   lifetime.own(pace.rest)

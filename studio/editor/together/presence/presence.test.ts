@@ -34,6 +34,26 @@ test('who is alone tells nobody where the pointer is', async () => {
   expect(two.presence.pointers.marks.has(one.id())).toBe(true)
 })
 
+test('a colleague sees the pointer that draws a wire move in the same frame as the wire', async () => {
+  vi.stubGlobal('Path2D', String)
+  const action = block('a')
+  const { openWindow, calls } = openCluster([action])
+  const [one, two] = [openWindow('one'), openWindow('two')]
+  await pass(1)
+  const pointer = document.createElement('i')
+  two.presence.pointers.attach(one.id(), pointer)
+  one.point(1, 1)
+  await pass(0.03)
+  one.dragged.value = { action, method: 'out', pin: { id: 'x', type: 'flow' } }
+  calls.length = 0
+  for (const x of [20, 30, 40]) {
+    one.point(x, 50)
+    await pass(0.05)
+    const told = calls.splice(0)
+    expect([told, pointer.style.translate]).toEqual([['one user-position-update', 'one draggingline'], `${x}px 50px`])
+  }
+})
+
 test('who is renamed hears of it within half a minute', async () => {
   const { openWindow } = openCluster()
   const [one, two] = [openWindow('one'), openWindow('two')]

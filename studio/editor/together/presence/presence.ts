@@ -63,7 +63,7 @@ export function createPresence(
   const pointers = createLivePointers(canvas)
   const markers = createMarkers(() => new Audio('/static/marker_sound.mp3'))
   const shared = { ...options, channel, lifetime, userGuid, isChoosing }
-  const ownPointer = createOwnPointer(shared)
+  const ownPointer = createOwnPointer({ ...shared, tellHeld: () => wires.tellWire() })
   const typing = createTyping({ ...shared, pointers, noteActivity: () => attendance.comeBack() })
   const wires = createDraggedWires(shared)
   const pickers = createSharedPickers(shared)
@@ -93,7 +93,11 @@ export function createPresence(
         if (sessions.see(from, message, message.agent === true)) pointers.take(message, from)
       },
       'user-typing': of(typing.broadcastUserTyping),
-      draggingline: of(wires.broadcastDraggingLine),
+      draggingline: of((message, from) => {
+        wires.broadcastDraggingLine(message, from)
+        // The wire ends at its user's pointer.
+        pointers.draw()
+      }),
       dragginglinereset: (_, from) => wires.drop(from),
       flow: of(pickers.broadcastFlow),
       cancelflow: (_, from) => pickers.drop(from),

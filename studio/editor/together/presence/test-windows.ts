@@ -7,7 +7,7 @@ import { createCamera } from '../../canvas/camera'
 import type { Moment } from '../../canvas/pointer'
 import { createListeners } from '../../ground/listeners'
 import { createPeople } from '../../ground/people'
-import type { ActionRecord } from '../../model/records'
+import type { ActionRecord, PinEnd } from '../../model/records'
 import { createPresence } from './presence'
 
 type Message = Record<string, unknown>
@@ -77,7 +77,10 @@ export function openCluster(records: readonly ActionRecord[] = []) {
     const moved = createListeners<[at: Moment]>()
     const pointer = { last: null as Moment | null, isHeld: false, onMove: moved.add }
     const stage = { size: { width: 1600, height: 900, ratio: 1 }, redraw() {} }
-    const canvas = { camera: createCamera(), pointer, stage, scene: { blocks: new Map() }, band: shallowRef(null) }
+    const shape = { width: 200, settings: [], in: [], out: [] }
+    const drawn = new Map(records.map(({ _meta }) => [_meta.guid, { x: 0, y: 0, shape }]))
+    const canvas = { camera: createCamera(), pointer, stage, scene: { blocks: drawn }, band: shallowRef(null) }
+    const dragged = shallowRef<PinEnd | null>(null)
     const popups = { addBlock: { flow: shallowRef(null), pickerState: shallowRef(null) } }
     const cluster = {
       request,
@@ -96,7 +99,7 @@ export function openCluster(records: readonly ActionRecord[] = []) {
         popups,
         colors: () => ({}),
         shapes: {},
-        wiring: { dragged: shallowRef(null) },
+        wiring: { dragged },
         canvas: { ...canvas, gestures: [], overlays: [], layers: [] },
       } as never,
       {
@@ -113,6 +116,7 @@ export function openCluster(records: readonly ActionRecord[] = []) {
       blocks,
       connect,
       popups,
+      dragged,
       names,
       id: () => link.websocket_id,
       rename: (name: string) => void Object.assign(people.get(link.websocket_id)!, { username: name }),
