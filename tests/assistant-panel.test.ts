@@ -97,6 +97,14 @@ test('a page that is loaded again shows the conversation that it showed', async 
   await page.getByText('What are we building?').waitFor()
 })
 
+test('a helper that is about to start stands on the ground of its conversation', async () => {
+  const lane = { id: 'conv-00000001', title: 'Count the parcels', badge: '1', shared: false, blueprints: [] }
+  const history = [{ type: 'helpers-started' as const, batch: 'b', lanes: [lane], at: 1, n: 1 }]
+  const page = await show('assistant?c=a', { conversations: [{ ...talk('a', 'Parcels'), history }] })
+  const ground = await page.locator('.lane.is-starting').evaluate((lane) => getComputedStyle(lane).backgroundColor)
+  expect(ground).toBe('rgba(0, 0, 0, 0)')
+})
+
 test('a conversation that is deleted here takes along what was being written for it', async () => {
   const page = await show('assistant?c=a', { conversations: [talk('a', 'Large orders')] })
   await page.getByText('All about Large orders').waitFor()

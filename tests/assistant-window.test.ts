@@ -82,6 +82,13 @@ it('shows a page for each cluster, and each acts on its own alone', async () => 
   expect(reached).toEqual([null, [], 'unavailable', [], [], 'not read'])
 })
 
+it('lists a cluster as soon as somebody signs in to it', async () => {
+  const page = await open(here)
+  await isSignedIn(page, here)
+  await (await ownWindow(there)).evaluate(() => kelmDesktop!.rememberCluster('new.example'))
+  await page.getByText('new.example').waitFor()
+})
+
 const messageBox = (page: Frame) => page.getByRole('textbox', { name: 'Message the assistant' })
 
 it('what was half typed outlives a switch and a restart, and belongs to its cluster', async () => {

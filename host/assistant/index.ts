@@ -157,6 +157,7 @@ export function createAssistantWing({
   const pagesOn = (cluster: string): Page[] =>
     pages.all().filter((page) => !page.destroyed && pages.recordOf(page)?.cluster === cluster)
   const listChanged = tellOfList(bridge, pages)
+  events.on('clusters-changed', () => listChanged())
   const canvases = createCanvasFlush<Page>({
     // No canvas stands in the Assistant's window.
     send: (cluster, request) =>

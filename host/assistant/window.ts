@@ -66,8 +66,8 @@ export function registerAssistantWindow(
 /** Tells the window's pages that the list changed. What happened is for the pages of its cluster alone. */
 export const tellOfList =
   (bridge: HostBridge, pages: KnownPages) =>
-  ({ type }: AssistantEvent): void => {
-    if (!IN_LIST.includes(type)) return
+  (event?: AssistantEvent): void => {
+    if (event && !IN_LIST.includes(event.type)) return
     for (const page of pages.all())
       if (pages.recordOf(page)?.kind === 'assistant') bridge.push(page, 'onAssistantOverviewChanged')
   }

@@ -197,6 +197,24 @@ test('a question waits for its conversation to be shown again', () => {
   expect(views).toHaveLength(3)
 })
 
+test('of several questions in one conversation each gets its card, or its message box, after the one before', () => {
+  const { surface, boxes, offer, report, views } = setUp()
+  const ids = ['q', 'r', 's']
+  const asked = { conversation: 'lead' }
+  for (const id of ids) offer(id, 'publish-lanes', id === 'r' ? 'helper' : 'lead')
+  offer('elsewhere')
+  report(SLOT, asked)
+  surface.size(views[0]!.id, 250)
+  vi.advanceTimersByTime(2 * FALLBACK_MS)
+  expect(boxes).toEqual(['elsewhere'])
+  surface.settled('q')
+  vi.advanceTimersByTime(FALLBACK_MS - 1)
+  expect(report(SLOT, { ...asked, id: 'r' })).toEqual({ ok: true, height: 0 })
+  surface.settled('r')
+  vi.advanceTimersByTime(FALLBACK_MS)
+  expect(boxes).toEqual(['elsewhere', 's'])
+})
+
 test("the operator's keys lead to a card that they can see, and to no other", () => {
   const { surface, offer, report, views } = setUp()
   const leads = () => [surface.focusFor(1), views[0]!.reachable]

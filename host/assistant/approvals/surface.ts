@@ -142,9 +142,16 @@ export function createApprovalSurface({
     askNatively(question.cluster, question.approval)
   }
 
+  /** Pages put the questions of a conversation and its helpers one after the other. */
+  const lineOf = ({ cluster, approval: { conversation } }: Question): string =>
+    `${cluster}\n${leadOf(cluster, conversation) ?? conversation}`
+
   function waitForPlace(question: Question): void {
     if (question.timer || question.isNative || question.cards.size > 0) return
     question.timer = setTimeout(() => {
+      question.timer = undefined
+      // It comes after the question whose card is there.
+      if ([...cards.values()].some((card) => !card.behind && lineOf(card.question) === lineOf(question))) return
       log.info('no dock offered a place for the approval card; asking in the native dialog')
       takeNatively(question)
     }, FALLBACK_MS)
@@ -274,6 +281,13 @@ export function createApprovalSurface({
       const hosts = [...question.cards.values()].map(({ host }) => host)
       end(question, 'leave')
       for (const host of hosts) host.notify({ id, height: 0, native: false })
+      // Pages offer a place for the next one now.
+      for (const next of questions.values()) {
+        if (lineOf(next) !== lineOf(question)) continue
+        clearTimeout(next.timer)
+        next.timer = undefined
+        waitForPlace(next)
+      }
     },
 
     /** A page says where there is room for the question's card, or that there is none any more. */

@@ -10,11 +10,12 @@ const DRAFTS = [...'abcd'].map((letter) => ({
 
 /** Four helpers' drafts, of which the last holds nothing. The operator's answer is what the test says. */
 function start() {
+  let isAway = false
   const versions = new Map(DRAFTS.map(({ blueprint }, at) => [blueprint, at < 3 ? 1 : 0]))
   const gate = startGate({
     draftOf: async (_, blueprint) => {
       const version = versions.get(blueprint)
-      return { prints: version ? [`x:${version}`] : [], revisions: { x: `r${version}` } }
+      return { prints: version ? [`x:${version}`] : [], revisions: isAway ? null : { x: `r${version}` } }
     },
   })
   gate.decideBy(() => null)
@@ -23,7 +24,8 @@ function start() {
     const { id, digest } = gate.asked[0]!
     gate.gate.answer(id, digest, approve)
   }
-  return { ...gate, versions, answer, publish: () => gate.gate.publishDrafts(gate.grant, DRAFTS) }
+  const setAway = (away: boolean) => void (isAway = away)
+  return { ...gate, versions, setAway, answer, publish: () => gate.gate.publishDrafts(gate.grant, DRAFTS) }
 }
 
 test('one yes publishes each draft from its own conversation, also when it was asked for twice', async () => {
@@ -73,6 +75,19 @@ test('what was changed, stopped or refused meanwhile is not published, and holds
     ],
   })
   expect(sent).toHaveLength(1)
+})
+
+test('a helper shows why its draft was not published, also where the cluster was away before the question', async () => {
+  const { publish, answer, asked, events, sent, setAway } = start()
+  setAway(true)
+  const publishing = publish()
+  await vi.waitFor(() => expect(asked).toHaveLength(1))
+  setAway(false)
+  await answer(true)
+  expect(await publishing).toMatchObject({ results: [{ ok: false }, { ok: false }, { ok: false }] })
+  const steps = events.filter((event) => event.type === 'tool-finished')
+  const why = { tool: 'publish_staged', ok: false, output: expect.stringContaining('could not read the revisions') }
+  expect([steps, sent]).toEqual([[why, why, why].map((step) => expect.objectContaining(step)), []])
 })
 
 test('without a yes, or without a draft, nothing is published', async () => {

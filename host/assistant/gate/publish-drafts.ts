@@ -81,19 +81,22 @@ export function createDraftPublishing({
     const { grant, blueprint, epoch } = item
     const published = { conversation: grant.conversation, blueprint }
     const printsOf = ({ prints }: Draft) => digestOf({ name: PUBLISH, staged: prints })
-    try {
-      const call = createCall(grant, PUBLISH, { blueprintGuid: blueprint }, epoch)
+    const asked = { blueprintGuid: blueprint }
+    const call = createCall(grant, PUBLISH, asked, epoch)
+    call.cls = LIVE
+    call.blueprint = blueprint
+    /** Within the run, whose step shows in the helper's conversation why a draft was not published. */
+    async function lastLook() {
       call.argumentsOf = await argumentsFor(grant.cluster, PUBLISH)
-      call.cls = LIVE
-      call.blueprint = blueprint
-      const args = withRevisions(call, rewrite(call, call.asked, true), item.revisions)
-      const sameDraft = async () => {
-        const draft = await draftOf(grant, blueprint)
-        if (!draft.revisions) throw new Error(UNREAD)
-        if (printsOf(draft) !== printsOf(item))
-          throw new Error('The draft changed while the operator was looking at it, so it was not published.')
-      }
-      const result = await runs.run(grant, call.requestWith(args, sameDraft))
+      const args = withRevisions(call, rewrite(call, asked, true), item.revisions)
+      const draft = await draftOf(grant, blueprint)
+      if (!draft.revisions) throw new Error(UNREAD)
+      if (printsOf(draft) !== printsOf(item))
+        throw new Error('The draft changed while the operator was looking at it, so it was not published.')
+      return args
+    }
+    try {
+      const result = await runs.run(grant, call.requestWith(asked, lastLook))
       return { ...published, ok: hasWorked(result) }
     } catch (error) {
       log.warn("a helper's draft was not published on", grant.cluster, ':', messageOf(error))

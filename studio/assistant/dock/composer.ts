@@ -90,7 +90,7 @@ export function createComposer({
     tooLong,
     canStop: thread.read(({ transcript, lanes, lead }) => {
       const helpers = lead ? [] : [...lanes.values()].map((lane) => lane.transcript)
-      return transcript.busy || helpers.some(({ busy, waitingFor }) => busy || waitingFor)
+      return transcript.busy || helpers.some(({ busy, questions }) => busy || questions.length)
     }),
     add(more, moreFiles = []) {
       text.value = [text.value.trimEnd(), more].filter(Boolean).join('\n')

@@ -48,7 +48,7 @@ export function createConversations({
   function settle(talk: Talk, lastAt: number | null): void {
     const entry = list.value.find(({ id }) => id === talk.id)
     const { transcript } = talk
-    if (!entry?.busy && !entry?.waiting) Object.assign(transcript, { busy: false, activity: null, waitingFor: null })
+    if (!entry?.busy && !entry?.waiting) Object.assign(transcript, { busy: false, activity: null, questions: [] })
     if (!entry?.live) transcript.engine = null
     if (entry?.busy) return
     for (const item of transcript.items)

@@ -22,7 +22,7 @@ afterEach(() => {
 })
 
 const box = (place: Partial<DOMRect>) => ({ left: 0, top: 0, bottom: 0, width: 0, height: 0, ...place })
-const ask = (talk: Talk, id: string) => void (talk.transcript.waitingFor = { id, kind: 'plan' })
+const ask = (talk: Talk, id: string) => void (talk.transcript.questions = [{ id, kind: 'plan' }])
 
 async function open(script: Partial<BridgeScript> = {}) {
   const { bridge, calls, push, script: played } = createScriptedBridge({ refusals, script })
@@ -83,7 +83,7 @@ test('the place is reported when it has moved, one report at a time, and taken b
   await draw(3)
   expect(reports()).toEqual(['lead q 12.5', 'lead q 40'])
 
-  talk.transcript.waitingFor = null
+  talk.transcript.questions = []
   thread.changed()
   await draw(3)
   expect(reports().at(-1)).toBe('lead q undefined')
@@ -105,7 +105,7 @@ test.each([
   const ends = [
     () => push('onAssistantApprovalCard', { id: 'q', height: 0, native: false }),
     () => {
-      talk.transcript.waitingFor = null
+      talk.transcript.questions = []
       thread.changed()
     },
   ]

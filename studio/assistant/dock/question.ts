@@ -52,8 +52,9 @@ const newSight = () => ({
 /** The question of a conversation, or the first one of its helpers. */
 function questionOf({ id, transcript, lanes, lead }: Talk): string | null {
   if (id === null) return null
-  if (transcript.waitingFor || lead) return transcript.waitingFor?.id ?? null
-  return [...lanes.values()].find((lane) => lane.transcript.waitingFor)?.transcript.waitingFor?.id ?? null
+  const own = transcript.questions[0]
+  if (own || lead) return own?.id ?? null
+  return [...lanes.values()].flatMap((lane) => lane.transcript.questions)[0]?.id ?? null
 }
 
 export function createQuestion({

@@ -55,7 +55,7 @@ function changedLine({ shared, badge, result }: Lane, drafts: number): string {
 export function laneView(lane: Lane, transcript: Transcript | null): LaneView {
   const chips: LaneView['chips'] = lane.shared ? [{ text: 'shared', tone: 'join' }] : []
   const atWork = { progress: laneProgress(transcript), answer: '', drafts: [], canStop: true }
-  if (transcript?.waitingFor)
+  if (transcript?.questions.length)
     return {
       ...atWork,
       state: 'waiting',

@@ -130,8 +130,8 @@ export interface Transcript {
   /** What is being done. A tool of null: thinking. Null: nothing, or an answer of the operator's is awaited. */
   activity: { tool: string | null; blueprint: string | null; since: number } | null
   busy: boolean
-  /** The question that the conversation waits for. */
-  waitingFor: { id: string; kind: string } | null
+  /** The questions that wait for the operator. The first one is asked, the others come after it. */
+  questions: { id: string; kind: string }[]
   /** No engine runs for it. */
   ended: boolean
   /** Blueprints that the running turn has touched: their cards close the turn. */

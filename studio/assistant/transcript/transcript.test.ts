@@ -1,4 +1,4 @@
-import type { Approval, ApprovalKind } from '#libs/assistant/approvals'
+import type { Approval, ApprovalDecision, ApprovalKind } from '#libs/assistant/approvals'
 import type { AssistantEvent, NewEvent, Plan, StoredEvent } from '#libs/assistant/events'
 import { expect, test } from 'vitest'
 import { contextPercent } from './engine-words'
@@ -191,17 +191,34 @@ test('a stored history that breaks off in the middle of a turn ended when its la
   expect(transcript).toMatchObject({ busy: false, activity: null, ended: true, engine: null })
 })
 
+const asks = (id: string, kind: ApprovalKind): NewEvent => ({
+  type: 'approval-needed',
+  approval: { id, kind } as Approval,
+})
+const settled = (id: string, decision: ApprovalDecision): NewEvent => ({ type: 'approval-settled', id, decision })
+const asked = ({ questions }: Transcript) => questions.map(({ id }) => id)
+
+test('a question waits until it is settled, behind those before it and after the end of a turn', () => {
+  const transcript = play([user('q'), ...['x', 'y', 'z'].map((id) => asks(id, 'publish-lanes')), done])
+  expect(asked(transcript)).toEqual(['x', 'y', 'z'])
+  play([settled('y', 'expired'), settled('x', 'approved')], transcript)
+  expect(asked(transcript)).toEqual(['z'])
+  // So does a history that was stored when the studio was killed.
+  play([{ type: 'conversation-ended' }, asks('now', 'publish-lanes')], transcript)
+  expect(asked(transcript)).toEqual(['now'])
+})
+
 test('a plan goes forward only, and is declined by any answer but a yes', () => {
-  const approval = { type: 'approval-needed', approval: { id: 'x', kind: 'plan' } } as NewEvent
-  const transcript = play([user('q'), { type: 'plan-ready', plan: plan(false), autoStarted: false }, approval])
+  const planned: NewEvent = { type: 'plan-ready', plan: plan(false), autoStarted: false }
+  const transcript = play([user('q'), planned, asks('w', 'plan'), planned, asks('x', 'plan')])
   const work = transcript.items[1] as Item<'work'>
   const states = () => planRows(work).map(({ state }) => state)
   expect(states()).toEqual(['waiting', 'waiting', 'waiting'])
 
-  play([{ type: 'approval-settled', id: 'another', decision: 'declined' }], transcript)
-  expect([work.declined, transcript.waitingFor?.id]).toEqual([false, 'x'])
-  play([{ type: 'approval-settled', id: 'x', decision: 'expired' }], transcript)
-  expect([work.declined, transcript.waitingFor]).toEqual([true, null])
+  play([settled('w', 'cancelled')], transcript)
+  expect([work.declined, asked(transcript)]).toEqual([false, ['x']])
+  play([settled('x', 'expired')], transcript)
+  expect([work.declined, asked(transcript)]).toEqual([true, []])
 
   play([{ type: 'plan-ready', plan: plan(true), autoStarted: false }], transcript)
   expect(states()).toEqual(['running', 'waiting', 'waiting'])
@@ -249,10 +266,7 @@ test.each<[string, NewEvent[], boolean]>([
   expect(isLeftAsDraft(play([user('q'), ...events]), A, { stagesDraft, endsDraft })).toBe(expected)
 })
 
-const refuse = (kind: ApprovalKind): NewEvent[] => [
-  { type: 'approval-needed', approval: { id: 'x', kind } as Approval },
-  { type: 'approval-settled', id: 'x', decision: 'declined' },
-]
+const refuse = (kind: ApprovalKind): NewEvent[] => [asks('x', kind), settled('x', 'declined')]
 const step = (index: number): NewEvent => ({ type: 'plan-step', index })
 const [ALL_DONE, NONE_DONE] = ['done done done', 'stopped waiting waiting']
 test.each<[string, NewEvent[], string, string]>([

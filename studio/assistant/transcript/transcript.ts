@@ -23,7 +23,7 @@ export const newTranscript = (): Transcript => ({
   items: [],
   activity: null,
   busy: false,
-  waitingFor: null,
+  questions: [],
   ended: false,
   cards: [],
   engine: null,
@@ -226,15 +226,17 @@ const CHANGES: {
   'approval-needed'(transcript, { approval }) {
     if (!isObject(approval)) return
     const { id, kind } = approval
-    Object.assign(transcript, { waitingFor: { id, kind }, activity: null })
+    transcript.questions.push({ id, kind })
+    transcript.activity = null
   },
   'approval-settled'(transcript, { id, decision }) {
-    if (!transcript.waitingFor || transcript.waitingFor.id !== id) return
-    const { kind } = transcript.waitingFor
-    transcript.waitingFor = null
+    const kind = transcript.questions.find((question) => question.id === id)?.kind
+    transcript.questions = transcript.questions.filter((question) => question.id !== id)
     const work = lastPlanned(transcript)
     if (!work || decision === 'approved') return
-    if (kind === 'plan' && !work.plan!.approved) change(work, { declined: true })
+    // A newer plan takes back the question about the one before.
+    const isReplaced = transcript.questions.some((question) => question.kind === 'plan')
+    if (kind === 'plan' && !isReplaced && !work.plan!.approved) change(work, { declined: true })
     if (kind === 'call' || kind === 'publish') noteChange(work, false)
   },
   engine(transcript, { engine, model, effort }) {
@@ -288,7 +290,8 @@ const CHANGES: {
     endWork(transcript, at, stopped === true ? 'stopped' : ok === false ? 'failed' : 'done')
     if (stopped === true) insertItem(transcript, { kind: 'stopped' })
     placeCards(transcript)
-    rest(transcript, now, { waitingFor: null, turnAt: null })
+    // Its questions stay until they are settled: the operator may be asked about something else than this turn.
+    rest(transcript, now, { turnAt: null })
   },
   'helpers-started'(transcript, event) {
     const item = lanesItem(event)
@@ -310,7 +313,7 @@ const CHANGES: {
     placeCards(transcript)
     endWork(transcript, at, 'stopped')
     cancelQueued(transcript, ({ sending }) => !sending)
-    rest(transcript, now, { ended: true, engine: null, waitingFor: null, turnAt: null })
+    rest(transcript, now, { ended: true, engine: null, questions: [], turnAt: null })
   },
 }
 

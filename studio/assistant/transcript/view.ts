@@ -13,7 +13,7 @@ export function createView(dock: Dock) {
   const engine = thread.read(({ transcript }) => transcript.engine?.engine || setup.choice.value.id || 'claude')
 
   const isResting = thread.read(
-    ({ transcript: { busy, waitingFor }, isStarting }) => !busy && !waitingFor && !isStarting,
+    ({ transcript: { busy, questions }, isStarting }) => !busy && !questions.length && !isStarting,
   )
   const lastTurn = thread.read(({ transcript }) =>
     isResting.value ? lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes }) : null,
