@@ -58,6 +58,29 @@ test('a model is picked by its number, which the box doesn’t get', async () =>
   expect(await box(page).inputValue()).toBe('')
 })
 
+test('the next keys are for what was pressed last', async () => {
+  const page = await show('home', { conversations: [talk('a', 'Large orders'), talk('c', 'Labels')] })
+  await page.locator('#app h1').first().waitFor()
+  await page.keyboard.press('Control+j')
+  await page.getByRole('button', { name: 'Effort: High' }).press('Enter')
+  await page.keyboard.press('ArrowLeft')
+  await page.getByRole('button', { name: 'Effort: Medium' }).waitFor()
+  await page.keyboard.press('Escape')
+
+  const { x, y, width } = (await page.locator('.desk').boundingBox())!
+  await page.mouse.click(x + width - 20, y + 12)
+  await expect.poll(() => hasKeyboard(page)).toBe(true)
+
+  const search = page.getByRole('textbox', { name: 'Search conversations' })
+  for (const words of ['Large', 'Labels']) {
+    await page.getByRole('button', { name: 'Conversations', exact: true }).click()
+    await expect.poll(() => search.evaluate((field) => field === document.activeElement)).toBe(true)
+    await page.keyboard.type(words)
+    expect(await search.inputValue()).toBe(words)
+    await page.keyboard.press('Escape')
+  }
+})
+
 test('a window of its own shows what its address asks for, and leaves other clusters to their own pages', async () => {
   const { history: _, ...elsewhere } = talk('b', 'Other orders')
   const page = await show('assistant?hidesidebar=true&c=a', {

@@ -104,3 +104,26 @@ test('the entry of the open page is in view when the menu comes back with the ro
   await page.setViewportSize({ width: 1200, height: 800 })
   await expect.poll(isInView).toBe(true)
 })
+
+test('the headings of a table stay above their columns, and what the keyboard reaches is seen', async () => {
+  await page.goto(new URL(`/${cluster.host}/ai/intel/library`, page.url()).href)
+  await page.getByText('60 results').waitFor()
+  /** Whether the pixels at both ends of the element are its own. */
+  const isSeen = (element: Element) => {
+    const { left, right, top, height } = element.getBoundingClientRect()
+    return [left + 2, right - 2].every((x) => element.contains(document.elementFromPoint(x, top + height / 2)))
+  }
+  // Beside the Assistant's panel, and with large text, too
+  for (const width of [640, 440]) {
+    await page.setViewportSize({ width, height: 800 })
+    await page.locator('.table-frame').evaluate((frame) => frame.scrollTo(150, 0))
+    expect(await page.getByRole('columnheader', { name: 'Learning' }).evaluate(isSeen)).toBe(true)
+    await button('Refresh results').focus()
+    for (const reached of ['TR', 'domain rule', 'verified', 'TR', 'invariant', 'verified']) {
+      await page.keyboard.press('Tab')
+      const focused = page.locator(':focus')
+      if (reached === 'TR') continue
+      expect([width, await focused.textContent(), await focused.evaluate(isSeen)]).toEqual([width, reached, true])
+    }
+  }
+})

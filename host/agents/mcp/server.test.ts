@@ -385,3 +385,12 @@ test('a client keeps its tools when the session is gone, and hears why a call fa
     [shot.name, true, undefined],
   ])
 })
+
+test('a call that the tool itself refused or stopped did not work', async () => {
+  const { surface, agentHost, records } = setUp({ stored: { clusters: ['a.test'] } })
+  await surface.enable()
+  const refusal = { content: [{ type: 'text' as const, text: 'Nothing was published.' }], isError: true }
+  agentHost.callTool.mockResolvedValueOnce(refusal)
+  const { text } = await send(surface.status().port!, { body: call('publish_staged') })
+  expect([JSON.parse(text).result, records]).toEqual([refusal, [expect.objectContaining({ ok: false })]])
+})

@@ -161,7 +161,8 @@ export function createMcpSurface({
       const result = studioTools?.has(tool)
         ? await studioTools.call(cluster, tool, args)
         : await agentHost.callTool(cluster, tool, args, { ...callContext(cluster), signal: ending.signal })
-      record(true)
+      // A tool that refuses, fails or is stopped answers that, too.
+      record(!result.isError)
       return result
     } catch (error) {
       record(false, messageOf(error))

@@ -44,7 +44,8 @@ test.each<[string, object, string[]]>([
   ['no address', { guid: 'x', expanded: true }, ['Preview', '']],
   ['behind the panel', { here: true, expanded: true }, []],
   ['a draft behind the panel', { here: true, draft: { count: 1, own: true } }, ['Show changes']],
-  ['left as a draft', { here: true, actions: true, published: true }, ['Discard', 'Publish']],
+  ['left as a draft', { actions: true, published: true }, ['Preview', '', 'Discard', 'Publish']],
+  ['left as a draft, and saved by hand since', { here: true, actions: true }, []],
   ['published', { here: true, published: true }, ['Undo']],
 ])('offers what can be done: %s', async (_name, props, expected) => {
   const card = await draw(props)

@@ -131,7 +131,7 @@ export interface Transcript {
   activity: { tool: string | null; blueprint: string | null; since: number } | null
   busy: boolean
   /** The questions that wait for the operator. The first one is asked, the others come after it. */
-  questions: { id: string; kind: string }[]
+  questions: { id: string; kind: string; blueprint?: unknown }[]
   /** No engine runs for it. */
   ended: boolean
   /** Blueprints that the running turn has touched: their cards close the turn. */

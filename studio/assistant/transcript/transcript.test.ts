@@ -251,7 +251,17 @@ test.each<[string, NewEvent[], object]>([
   ['published', [...stage('1', A), ...publish('2', A)], { draft: null, published: A, unchecked: true }],
   ['changed again', [...publish('1', A), ...stage('2', A)], { draft: A, published: null, unchecked: false }],
   ['refused', stage('1', A, false), { draft: null, published: null, unchecked: false }],
-  ['asked on', [...stage('1', A), done, user('r')], { draft: null, published: null, unchecked: false }],
+  ['asked on', [...stage('1', A), done, user('r')], { draft: A, published: null, unchecked: false }],
+  [
+    'published another',
+    [...stage('1', A), ...stage('2', B), done, user('r'), ...publish('3', B)],
+    { draft: A, published: B, unchecked: true },
+  ],
+  [
+    'published before the last message',
+    [...stage('1', A), ...publish('2', A), done, user('r')],
+    { draft: null, published: null, unchecked: false },
+  ],
 ])('what the last turn has left: %s', (_name, events, expected) => {
   const transcript = play([user('q'), ...events])
   expect(lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes })).toEqual(expected)
@@ -267,6 +277,25 @@ test.each<[string, NewEvent[], boolean]>([
 })
 
 const refuse = (kind: ApprovalKind): NewEvent[] => [asks('x', kind), settled('x', 'declined')]
+test.each(['declined', 'expired'] as const)('a draft whose publishing was %s says so below the answer', (decision) => {
+  const approval = { id: 'x', kind: 'publish', facts: { blueprint: A } as object } as Approval
+  const transcript = play([
+    user('q'),
+    ...stage('1', A),
+    text('Ready.'),
+    done,
+    user('r'),
+    start('2'),
+    finish('2'),
+    { type: 'approval-needed', approval },
+    { type: 'approval-settled', id: 'x', decision },
+    text('It is live.'),
+    done,
+  ])
+  expect(rows(transcript)).toEqual(['q', 'done: 1', '"Ready."', 'r', 'done: 2', '"It is live."', 'card a'])
+  expect(lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes }).draft).toBe(A)
+})
+
 const step = (index: number): NewEvent => ({ type: 'plan-step', index })
 const [ALL_DONE, NONE_DONE] = ['done done done', 'stopped waiting waiting']
 test.each<[string, NewEvent[], string, string]>([

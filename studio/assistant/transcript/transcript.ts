@@ -225,13 +225,18 @@ const CHANGES: {
   },
   'approval-needed'(transcript, { approval }) {
     if (!isObject(approval)) return
-    const { id, kind } = approval
-    transcript.questions.push({ id, kind })
+    const { id, kind, facts } = approval
+    transcript.questions.push({ id, kind, blueprint: facts?.blueprint })
     transcript.activity = null
   },
   'approval-settled'(transcript, { id, decision }) {
-    const kind = transcript.questions.find((question) => question.id === id)?.kind
+    const { kind, blueprint } = transcript.questions.find((question) => question.id === id) ?? {}
     transcript.questions = transcript.questions.filter((question) => question.id !== id)
+    if (kind === 'publish' && decision !== 'approved') {
+      // Its card tells how the blueprint stands, whatever the assistant says of it.
+      moveCard(transcript, blueprint)
+      if (!transcript.busy) placeCards(transcript)
+    }
     const work = lastPlanned(transcript)
     if (!work || decision === 'approved') return
     // A newer plan takes back the question about the one before.

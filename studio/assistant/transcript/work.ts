@@ -148,29 +148,31 @@ export interface LastTurn {
 }
 type ToolTest = (tool: string) => boolean
 
-/** The draft that the last turn has left, or the blueprint that it has published. */
+/** The newest draft that still is one, however many turns ago it was left, and what the last turn has published. */
 export function lastTurnDrafts(
   { items }: Transcript,
   { stagesDraft, endsDraft, publishes }: { stagesDraft: ToolTest; endsDraft: ToolTest; publishes: ToolTest },
 ): LastTurn {
-  let left: LastTurn = { draft: null, published: null, unchecked: false }
-  const asked = items.findLastIndex(({ kind }) => kind === 'user')
-  const message = items[asked]
-  const work = items.slice(asked).find(isWork)
-  if (message?.kind !== 'user' || message.cancelled || !work) return left
-  for (const { tool, blueprint, done, ok, unchecked } of stepsOf(work)) {
-    if (!done || !ok) continue
-    if (blueprint && stagesDraft(tool)) {
-      left =
-        left.published === blueprint
-          ? { draft: blueprint, published: null, unchecked: false }
-          : { ...left, draft: blueprint }
-    } else if (endsDraft(tool)) {
-      const published = publishes(tool) ? blueprint : null
-      left = { draft: null, published, unchecked: published !== null && unchecked === true }
+  const drafts = new Set<string>()
+  const nothing = { published: null, unchecked: false }
+  let last: Omit<LastTurn, 'draft'> = nothing
+  for (const item of items) {
+    if (item.kind === 'user') last = nothing
+    if (!isWork(item)) continue
+    for (const { tool, blueprint, done, ok, unchecked } of stepsOf(item)) {
+      if (!done || !ok) continue
+      if (blueprint && stagesDraft(tool)) {
+        drafts.delete(blueprint)
+        drafts.add(blueprint)
+        if (last.published === blueprint) last = nothing
+      } else if (endsDraft(tool)) {
+        // Without a blueprint it means the one that is in hand.
+        drafts.delete(blueprint ?? [...drafts].at(-1) ?? '')
+        last = blueprint && publishes(tool) ? { published: blueprint, unchecked: unchecked === true } : nothing
+      }
     }
   }
-  return left
+  return { draft: [...drafts].at(-1) ?? null, ...last }
 }
 
 /** Whether what was last done to the blueprint here has left a draft of it, however many turns ago. */

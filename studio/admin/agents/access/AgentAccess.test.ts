@@ -27,7 +27,12 @@ function open(status: AgentAccessStatus, bridge: Partial<DesktopBridge> = {}) {
 
 test.each<[Partial<AgentAccessStatus>, string, RegExp]>([
   [{ running: false, enabled: false }, 'Off', /Copy is unavailable until you turn on connections above/],
-  [{ clusters: ['b.example'] }, 'On, nothing shared', /b\.example\. Open one of those clusters to change it/],
+  [{ clusters: [] }, 'On, nothing shared', /Other clusters stay closed\./],
+  [
+    { clusters: ['b.example'] },
+    'On, sharing another cluster',
+    /Other clusters stay as they are\..*b\.example\. Open one of those clusters to change it/,
+  ],
   [{ clusters: ['a.example'] }, 'On, sharing this cluster', /Agents can read and change this cluster/],
   // The cluster is reached at once when connections are turned on.
   [

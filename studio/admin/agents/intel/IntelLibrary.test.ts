@@ -93,6 +93,29 @@ test('a store that was taken back offers to begin anew, in place of the search t
   expect(text()).toContain('Initialize intel')
 })
 
+test('a search that fails leaves the box to whoever is typing in it', async () => {
+  const { asked, pass, type, box, text } = await open()
+  box.focus()
+  await type('lat')
+  await pass(350)
+  asked.at(-1)!.refuse('SHARD_FAILED')
+  await pass()
+  expect([document.activeElement, text()]).toEqual([box, expect.stringContaining('Try again')])
+  expect(text()).not.toContain('Held orders')
+  await type('late')
+  await pass(350)
+  asked.at(-1)!.answer([LATE])
+  await pass()
+  expect(text()).toContain('Late orders')
+})
+
+test('a learning that was opened by its address gives the keyboard to its row', async () => {
+  const { pass } = await open('/library?record=held')
+  document.querySelector<HTMLElement>('[aria-label="Close intel details"]')!.click()
+  await pass()
+  expect(document.activeElement).toBe(document.querySelector('tbody tr:nth-child(2)'))
+})
+
 test('Tab completes and stays in the box, until Escape', async () => {
   const { isFree, type, box, pass } = await open()
   await type('ta')

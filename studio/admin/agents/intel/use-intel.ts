@@ -30,6 +30,7 @@ export function useIntel(filters: () => LearningFilters = () => readFilters(''))
     if (found.isLoading) found.take(found.value)
   }
   function search(): void {
+    refusal.value = ''
     forget()
     void found.load()
   }
