@@ -1,6 +1,6 @@
 import type { Cache } from './cache'
 import { readBlueprint } from './cluster/blocks'
-import { NoAnswer, type Ask, type KelmClient } from './cluster/client'
+import type { Ask, KelmClient } from './cluster/client'
 import type { Memory } from './memory'
 import type { Tool } from './tool'
 
@@ -32,10 +32,7 @@ export interface Workshop {
 export const clusterFor = (client: KelmClient, signal?: AbortSignal): Cluster => ({
   name: client.name,
   read: (method, path, ask) => client.read(method, path, ask, signal),
-  async write(method, path, ask) {
-    if (signal?.aborted) throw new NoAnswer('This was stopped. Nothing more was changed.', false)
-    return client.write(method, path, ask)
-  },
+  write: (method, path, ask) => client.write(method, path, ask, signal),
   username: client.username,
 })
 

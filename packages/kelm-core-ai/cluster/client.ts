@@ -1,5 +1,7 @@
 // The cluster over HTTP, as the operator whose token it was handed.
 
+import { createLine } from './line'
+
 /** A refusal of the cluster, with its code. */
 export class ClusterError extends Error {
   constructor(
@@ -32,17 +34,20 @@ export interface KelmClient {
   readonly name: string
   /** Ends with the signal, since nothing can have come of it. */
   read<T>(method: 'GET' | 'POST', path: string, ask?: Ask, signal?: AbortSignal): Promise<T>
-  /** Waits for the answer once it is sent, since it may have been done. */
-  write<T>(method: 'POST' | 'PUT' | 'DELETE', path: string, ask?: Ask): Promise<T>
+  /** Is never sent after the signal. Waits for the answer once it is sent, since it may have been done. */
+  write<T>(method: 'POST' | 'PUT' | 'DELETE', path: string, ask?: Ask, signal?: AbortSignal): Promise<T>
   /** The name under which the operator is signed in. */
   username(): Promise<string>
 }
 
 /** Shorter than the time that the studio gives a tool, so that there is an answer and not only an end. */
 const DEADLINE = 100_000
+/** Fewer than the browser opens to one server: what waits there for a connection can't be called back. */
+const AT_ONCE = 4
 
 export function createKelmClient({ baseUrl, token }: { baseUrl: string; token: string }): KelmClient {
   const origin = new URL(baseUrl)
+  const inLine = createLine(AT_ONCE)
 
   async function ask<T>(
     method: string,
@@ -82,13 +87,19 @@ export function createKelmClient({ baseUrl, token }: { baseUrl: string; token: s
   const client: KelmClient = {
     name: `env:${origin.hostname}`,
     read: (method, path, options = {}, signal) =>
-      ask<never>(method, path, options, signal).catch((error: unknown) => {
+      inLine(() => ask<never>(method, path, options, signal), signal).catch((error: unknown) => {
         throw withoutAnswer(error, false, signal)
       }),
-    write: (method, path, options = {}) =>
-      ask<never>(method, path, options).catch((error: unknown) => {
-        throw withoutAnswer(error, true)
-      }),
+    write(method, path, options = {}, signal) {
+      let isSent = false
+      const send = () => {
+        isSent = true
+        return ask<never>(method, path, options)
+      }
+      return inLine(send, signal).catch((error: unknown) => {
+        throw isSent ? withoutAnswer(error, true) : new NoAnswer('This was stopped. Nothing more was changed.', false)
+      })
+    },
     async username() {
       me ??= client.read('GET', 'users/me')
       try {
