@@ -43,7 +43,7 @@ export interface KelmClient {
 /** Shorter than the time that the studio gives a tool, so that there is an answer and not only an end. */
 const DEADLINE = 100_000
 /** Fewer than the browser opens to one server: what waits there for a connection can't be called back. */
-const AT_ONCE = 4
+const AT_ONCE = 5
 
 export function createKelmClient({ baseUrl, token }: { baseUrl: string; token: string }): KelmClient {
   const origin = new URL(baseUrl)

@@ -8,7 +8,8 @@ export interface Step {
   tool: string
   blueprint: string | null
   done: boolean
-  ok: boolean
+  /** Null: it was under way at a Stop, and nobody knows yet what came of it. */
+  ok: boolean | null
   subject: string | null
   input: string | null
   output: string | null

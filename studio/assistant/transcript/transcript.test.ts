@@ -233,7 +233,10 @@ test('tells what work is at, and what it came to', () => {
   const work = transcript.items[1] as Item<'work'>
   expect(workNow(work)).toEqual({ tool: 'stage_flow' })
   play([{ ...done, stopped: true } as NewEvent], transcript)
-  expect([workNow(work), workSummary(work)]).toEqual([null, { tools: ['get_flow'], steps: 2, failed: 1, notes: 0 }])
+  // Its answer may still come.
+  expect([workNow(work), workSummary(work)]).toEqual([null, { tools: ['get_flow'], steps: 2, failed: 0, notes: 0 }])
+  expect(doneLine(work)).toBe('Read 1 thing on the cluster')
+  play([{ ...finish('2', 'stage_flow'), ok: false } as NewEvent], transcript)
   expect(doneLine(work)).toBe('Read 1 thing on the cluster (1 did not work)')
   work.log.shift()
   expect(doneLine(work)).toBe('1 step did not work')

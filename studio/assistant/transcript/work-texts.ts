@@ -49,7 +49,8 @@ export function workLine(work: Work): string {
 }
 
 export function doneLine(work: Work): string {
-  const { tools, failed } = workSummary(work)
+  const { tools, steps, failed } = workSummary(work)
   if (failed && !tools.length) return `${failed} step${failed === 1 ? '' : 's'} did not work`
+  if (steps && !tools.length) return `${steps} step${steps === 1 ? ' was' : 's were'} under way`
   return doneSummary(tools) + (failed ? ` (${failed} did not work)` : '')
 }

@@ -48,7 +48,8 @@ export function endWork({ items }: Transcript, endedAt: number, outcome: WorkOut
   for (const work of items.filter(isWork)) {
     if (!work.running) continue
     for (const entry of work.log)
-      if (entry.type === 'step' && !entry.done) Object.assign(entry, { done: true, ok: false })
+      if (entry.type === 'step' && !entry.done)
+        Object.assign(entry, { done: true, ok: outcome === 'stopped' ? null : false })
     change(work, { running: false, endedAt, outcome })
     // The assistant has come to its end, but its plan has not.
     if (work.plan && outcome === 'done' && work.missedAt !== null)
@@ -121,7 +122,7 @@ export function workSummary(work: Work): { tools: string[]; steps: number; faile
   return {
     tools: finished.filter(({ ok }) => ok).map(({ tool }) => tool),
     steps: steps.length,
-    failed: finished.filter(({ ok }) => !ok).length,
+    failed: finished.filter(({ ok }) => ok === false).length,
     notes: work.log.length - steps.length,
   }
 }
