@@ -67,6 +67,11 @@ it('a reset says whose work goes too, and those people hear of it', async () => 
   await agreed()
   await edit(tomas!, guid, { position: [50032, 50032] })
   await agreed()
+  const ines = await editors.openWindow('ines', blueprint.guid)
+  // The draft names only Tomas. The others tell the rest.
+  const others = () => ines.evaluate((guid) => [...window.editor.drafts.othersIn([guid]).keys()], guid)
+  await expect.poll(others).toEqual(['demo', 'tomas'])
+  await ines.context().close()
   await tomas!.getByRole('button', { name: 'Reset' }).click()
   expect(await tomas!.locator('.reset-confirm').innerText()).toContain('Robin Vale')
   await tomas!.getByRole('button', { name: 'Yes, Reset all' }).click()

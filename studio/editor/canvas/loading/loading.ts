@@ -22,7 +22,9 @@ import { fetchActions, type Rows } from './fetch-actions'
 import { getActions } from './read-blocks'
 
 type LoadingOptions = {
-  drafts: Pick<Drafts, 'drain' | 'isPending' | 'putBackKept' | 'putBackTyped' | 'readBetweenWrites' | 'validation'>
+  drafts: Pick<Drafts, 'drain' | 'isPending' | 'putBackKept' | 'putBackTyped' | 'readBetweenWrites' | 'validation'> & {
+    toldAuthors: Pick<Drafts['toldAuthors'], 'ask'>
+  }
   canvas: Pick<Canvas, 'canvasSettled' | 'focusAction' | 'view'>
 } & Pick<
   Foundation,
@@ -161,6 +163,7 @@ export function createLoading(
     if (visit !== own) return
     Object.assign(state, { isLoading: false, servingFromCache: false })
     void drafts.putBackTyped()
+    drafts.toldAuthors.ask()
   }
 
   /** Asks for the blueprint and its blocks at once, so that both requests leave before any write that waits. */

@@ -3,6 +3,7 @@ import { createBlocks } from '../../ground/blocks'
 import { createState } from '../../ground/state'
 import { block } from '../../ground/test-blocks'
 import { createAuthors } from './authors'
+import { createToldAuthors } from './told-authors'
 
 /** An open blueprint, as `username` sees it. */
 function openPage(username: string, storage: Pick<Storage, 'getItem' | 'setItem'>) {
@@ -60,4 +61,42 @@ test('who only looked at a text, and so measured it, has not worked on it; whoev
   const next = openPage('me', storage)
   next.blocks.put([theirs])
   expect(next.authors.hasOwnWork('a')).toBe(true)
+})
+
+test('who comes later hears from those who are there who had worked on a draft before its last author', () => {
+  const windows = new Map<string, ReturnType<typeof createToldAuthors>>()
+  const come = (username: string) => {
+    const page = openPage(username, createStorage())
+    async function request(_method: string, _path: string, { body }: { body: { event: string; message: object } }) {
+      for (const { hearAsked, hearAnswer } of windows.values())
+        (body.event === 'authors-asked' ? hearAsked : hearAnswer)({ websocket_id: username, message: body.message })
+    }
+    const cluster = { websocket_id: username, request }
+    const told = createToldAuthors({ ...page, cluster, isReadOnly: { value: false } } as never, page.authors)
+    windows.set(username, told)
+    page.state.isLoading = false
+    return { ...page, told }
+  }
+  const drafts = (note: string, modified_user: string) => ['a', 'b'].map((guid) => block(guid, { note, modified_user }))
+  const robin = come('robin')
+  robin.blocks.put([...drafts('hers', 'ines'), block('saved')])
+  robin.blocks.put(drafts('his', 'robin'))
+
+  const tomas = come('tomas')
+  tomas.blocks.put([...drafts('his', 'robin'), block('saved')])
+  tomas.told.ask()
+  expect([...tomas.authors.othersIn(['a', 'b'])]).toEqual([
+    ['ines', 2],
+    ['robin', 2],
+  ])
+
+  // What is no name, belongs to no draft, or may have been given back is passed over.
+  const authors = { a: [{}, null, '', 'tomas - AI'], b: 'ines', saved: ['ines'], unknown: ['ines'] }
+  tomas.told.hearAnswer({ message: { to: 'tomas', authors } })
+  tomas.told.hearAnswer({ message: { to: 'tomas', authors: ['ines'] } })
+  tomas.told.hearAnswer({ message: { to: 'somebody else', authors: { a: ['jo'] } } })
+  expect([...tomas.authors.othersIn(['a', 'b', 'saved', 'unknown'])]).toEqual([
+    ['ines', 2],
+    ['robin', 2],
+  ])
 })

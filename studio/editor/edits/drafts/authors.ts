@@ -3,7 +3,7 @@ import { scopedStorageKey } from '#core/window/scoped-storage'
 import { isOwnAgentAuthor } from '#libs/agent-drafts'
 import { watch } from 'vue'
 import type { Foundation } from '../../ground/foundation'
-import { diffWork, isSameValue, type FieldChange } from '../journal/fields'
+import { isMoreThanSize, isSameValue, type FieldChange } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
 import type { Theirs } from './glossary'
 import { setValues } from './join-edits'
@@ -23,13 +23,9 @@ interface OwnEdit {
   readonly after: ActionRecord
 }
 
-/** Whether somebody did more than to measure how far the field of a text has grown. Of a frame the size is work. */
-const isWork = (before: ActionRecord, after: ActionRecord): boolean =>
-  diffWork(before, after).some(({ key }) => after.type === 'group' || (key !== 'width' && key !== 'height'))
-
 /**
  * Knows who has worked on each block since it was saved, whatever became of that work. A draft names only its last
- * author: this device remembers the others.
+ * author: this device remembers the others, and asks who is there for those it hasn't seen (`told-authors.ts`).
  */
 export function createAuthors(
   { blocks, state, username }: Pick<Foundation, 'blocks' | 'state' | 'username'>,
@@ -67,12 +63,18 @@ export function createAuthors(
     return Array.isArray(names) ? names.map(String) : []
   }
 
+  const withoutOwnAgents = (names: Names = []): Names => names.filter((name) => !isOwnAgentAuthor(name, username()))
+
+  /** Who has worked on which drafts, except where the draft itself says it: one of a single author names them. */
+  function unnamed(): Readonly<Record<string, Names>> {
+    const isOfOne = (guid: string, names: Names) => names.join() === blocks.records.get(guid)?.modified_user
+    return Object.fromEntries([...authors].filter((one) => !isOfOne(...one)))
+  }
+
   function remember(): void {
     // This device's old copy knows nothing of drafts that are newer.
     if (state.servingFromCache || !state.blueprint) return
-    // A draft of one author names them itself.
-    const isOfOne = (guid: string, names: Names) => names.join() === blocks.records.get(guid)?.modified_user
-    const shared = Object.fromEntries([...authors].filter((one) => !isOfOne(...one)))
+    const shared = unnamed()
     if (JSON.stringify(shared) === JSON.stringify(recallAll())) return
     remembered = shared
     try {
@@ -106,7 +108,7 @@ export function createAuthors(
       }
       // Drafts of this device's old copy may have been saved since.
       const names = (!state.servingFromCache && authors.get(guid)) || recall(guid)
-      const isNew = !names.includes(user) && (!before || state.servingFromCache || isWork(before, after))
+      const isNew = !names.includes(user) && (!before || state.servingFromCache || isMoreThanSize(before, after))
       const known = isNew ? [...names, user] : names
       authors.set(guid, known)
       // Where others have worked on it too, nobody knows who has set what.
@@ -144,11 +146,16 @@ export function createAuthors(
       void savedOf.set(_meta.guid, isOwn ? username() : null),
     /** The operator's agents have ended their draft, and the operator's own is there again. */
     noteGivenBack({ _meta }: ActionRecord): void {
-      const names = authors.get(_meta.guid) ?? []
-      authors.set(
-        _meta.guid,
-        names.filter((name) => !isOwnAgentAuthor(name, username())),
-      )
+      authors.set(_meta.guid, withoutOwnAgents(authors.get(_meta.guid)))
+      remember()
+    },
+    unnamed,
+    /** Another window says who has worked on drafts. It can't know which of them the operator's agents gave back. */
+    noteTold(told: Iterable<readonly [guid: string, names: Names]>): void {
+      for (const [guid, names] of told) {
+        const known = authors.get(guid)
+        if (known) authors.set(guid, [...new Set([...withoutOwnAgents(names), ...known])])
+      }
       remember()
     },
     rename(earlier: string, name: string): void {

@@ -23,6 +23,7 @@ import { createLateWrites } from './late-writes'
 import { createLeftWork } from './left-work'
 import { createPutBack } from './put-back'
 import { createStoreAction } from './store-action'
+import { createToldAuthors } from './told-authors'
 import { createToldEdits } from './told-edits'
 import { createTypedTexts } from './typed-texts'
 import { emptyValidationState, heldGuids, refusedGuids } from './validation-state'
@@ -57,6 +58,7 @@ export function createDrafts(options: DraftsOptions) {
   const late = createLateWrites({ state, kept })
   lifetime.own(blocks.onChange(late.follow))
   const authors = createAuthors(options)
+  const toldAuthors = createToldAuthors(options, authors)
   const news = createColleagueNews({ ...options, validation })
   const left = createLeftWork({ ...options, authors, news })
   const toldEdits = createToldEdits(options)
@@ -243,6 +245,7 @@ export function createDrafts(options: DraftsOptions) {
     broadcastJoined: broadcasts.broadcastJoined,
     broadcastLeft: broadcasts.broadcastLeft,
     toldEdits,
+    toldAuthors,
     broadcastReplaced: news.hearReplaced,
     broadcastRemoved: news.hearRemoved,
     broadcastRestored: news.hearRestored,

@@ -134,6 +134,19 @@ test('undo leaves what a colleague has changed since, and takes back the rest', 
   expect(before).not.toBe('theirs')
 })
 
+test('undo leaves the draft to a colleague who has replaced the text, though its field has not changed its size', async () => {
+  const [mine, theirs] = [await openEditor('demo'), await openEditor('tomas')]
+  const guid = mine.guids[0]!
+  mine.edit(guid, { value: 'mine', width: 320, height: 81 })
+  await soon(() => expect(theirs.block(guid).value).toBe('mine'))
+  theirs.edit(guid, { value: 'theirs' })
+  await soon(() => expect(mine.block(guid).value).toBe('theirs'))
+
+  mine.history.undoRecent()
+  expect(mine.notices.at(-1)).toContain('changed since')
+  expect([mine.block(guid), mine.own()]).toMatchObject([{ width: 320, modified_user: 'tomas' }, []])
+})
+
 test('an edit made while a save is on its way stays unsaved, also where the save had to be sent twice', async () => {
   const mine = await openEditor('demo')
   const guid = mine.guids[0]!

@@ -35,6 +35,10 @@ export const diffWork = (before: Fields, after: Fields): FieldChange[] =>
 
 export const isSameWork = (one: Fields, other: Fields): boolean => !diffWork(one, other).length
 
+/** Whether more differs than how far the field of a text has grown. Of a frame the size is work. */
+export const isMoreThanSize = (before: ActionRecord, after: ActionRecord): boolean =>
+  diffWork(before, after).some(({ key }) => after.type === 'group' || (key !== 'width' && key !== 'height'))
+
 export const isIn = (pins: readonly PinEntry[], entry: PinEntry): boolean =>
   pins.some((other) => isSameValue(other, entry))
 

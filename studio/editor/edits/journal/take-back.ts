@@ -1,7 +1,7 @@
 import { isObject } from '#libs/values'
 import { settingsOf, withResultsOf } from '../../model/component-blocks'
 import type { ActionRecord } from '../../model/records'
-import { diffFields, isSameValue, isWorkOn, type FieldChange } from './fields'
+import { diffFields, isMoreThanSize, isSameValue, isWorkOn, type FieldChange } from './fields'
 import { createPinsBack, isPinList, isWiring } from './pins-back'
 
 export interface Changed {
@@ -15,7 +15,8 @@ const isAboutPins = ({ key }: FieldChange) => key.endsWith('pins')
 /**
  * Undoes a step's changes on these blocks, as far as they still stand. A field that somebody has changed since stays as
  * it is, and so does each wire, on both of its blocks. If a block was removed, all its wires stay. A new block stays
- * once others have worked on it. `stale` names the blocks on which something stays.
+ * once others have worked on it, and a text that somebody has replaced keeps its size. `stale` names the blocks on which
+ * something stays.
  */
 export function takeBack(
   operations: readonly Changed[],
@@ -63,7 +64,8 @@ export function takeBack(
       else fields[key] = pins ?? previousValue
     }
     const changed = fields as unknown as ActionRecord
-    return diffFields(block, changed).length ? [withResultsOf(whole.get(actionGuid)!, changed)] : []
+    const isChanged = free.length < changes.length ? isMoreThanSize(block, changed) : diffFields(block, changed).length
+    return isChanged ? [withResultsOf(whole.get(actionGuid)!, changed)] : []
   })
   return { blocks, stale }
 }
