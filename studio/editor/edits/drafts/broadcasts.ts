@@ -212,7 +212,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
           writes.joinPending(block!, writer)
           continue
         case 'shown': {
-          if (ended.has(sender)) tellOfLate(change, source)
+          // A reset is no write, and is told as what it is.
+          if (ended.has(sender) && method !== 'undo') tellOfLate(change, source)
           told.set(guid, newsOfShown(change, source))
           // Writes from here are known by their answers, resets are not.
           const isNewCopy = method === 'undo' || !isFromHere(source)
@@ -311,6 +312,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
       take(Array.isArray(message) ? message : [], websocket_id),
 
     broadcastLeft({ websocket_id }: BroadcastMessage): void {
+      // This window leaves too while the operator is away, but what it does then is never late.
+      if (sourceOf(websocket_id) === 'here') return
       const copies = [...blocks.records].map(([guid, shown]) => [guid, writes.storedCopy(guid) ?? shown] as const)
       ended.set(websocket_id, new Map(copies))
       lifetime.after(LATE_MS, () => ended.delete(websocket_id))

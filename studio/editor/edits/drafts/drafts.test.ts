@@ -500,6 +500,26 @@ test('nor does it bring back what was reset here since', async () => {
   expect(requests[0]!.body).toMatchObject([{ label: 'theirs' }])
 })
 
+test.each([
+  ['this window', 'mine', 'before the edit'],
+  ['this window', 'mine', 'after it'],
+  ['another one of the operator', 'theirs', 'after it'],
+])('a reset from %s (%s) that had left for a while %s is no late write', async (_, sender, when) => {
+  const { drafts, edit, hear, notices, requests, valueOf } = setUp()
+  const leave = () => drafts.broadcastLeft({ websocket_id: sender })
+  if (when === 'before the edit') leave()
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  if (when === 'after it') leave()
+  await hear('undo', sender, block('a'))
+  await pass(10_000)
+  // Nobody signs a reset: whoever saved the block last would be taken for its author.
+  await requests[1]?.answer([savedBy('ines', 'a')])
+  expect([valueOf('a'), requests.length]).toEqual([undefined, 1])
+  expect(notices.filter((text) => text.includes('replaced'))).toEqual([])
+})
+
 type Rows = Awaited<ReturnType<typeof getActions>>
 const THEIRS = block('a', { label: 'theirs', modified_user: 'ines' })
 

@@ -226,6 +226,7 @@ export function createDrafts(options: DraftsOptions) {
     onJudged: writes.onJudged,
     beginReset: writes.beginReset,
     hearCopy: writes.hearCopy,
+    storedCopy: writes.storedCopy,
     readBetweenWrites,
 
     // What the cluster refused

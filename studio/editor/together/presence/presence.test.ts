@@ -131,7 +131,15 @@ test('what another window says changes no record, whatever it names', async () =
   expect([one.blocks.records.get('a'), one.presence.typedInto('a')]).toEqual([before, 'theirs'])
   expect(['__proto__', 'constructor'].map(one.presence.typedInto)).toEqual([undefined, undefined])
   expect(Object.keys(Object.prototype)).toEqual([])
+  // Somebody edits another field of the block meanwhile.
+  one.blocks.put([{ ...before, description: 'new' }])
+  expect(one.presence.typedInto('a')).toBe('theirs')
   // The finished text replaces the one that is being typed.
+  one.blocks.put([{ ...before, value: 'finished' }])
+  expect(one.presence.typedInto('a')).toBeUndefined()
+  // So does an edit from here that counts more: the finished text doesn't come to the canvas.
+  two.tell('user-typing', { guid: 'a', value: 'late' })
+  one.stored.set('a', { ...before, value: 'late' })
   one.blocks.put([{ ...before, value: 'finished' }])
   expect(one.presence.typedInto('a')).toBeUndefined()
   // With a slow cluster a part of the typing may arrive after the finished text.

@@ -6,6 +6,7 @@ import { onAgentDriving } from '#core/window/desktop'
 import { textOf } from '#libs/values'
 import { h, watch } from 'vue'
 import type { Canvas } from '../../canvas/canvas'
+import type { Drafts } from '../../edits/drafts/drafts'
 import type { Foundation } from '../../ground/foundation'
 import { createLifetime } from '#core/events/lifetime'
 import AddBlockMirror from '../../pickers/add-block/AddBlockMirror.vue'
@@ -28,6 +29,7 @@ import { getUserColorByGuid, userPalette } from './user-color'
 
 export type PresenceOptions = Foundation & {
   canvas: Canvas
+  drafts: Pick<Drafts, 'storedCopy'>
   wiring: Pick<Wiring, 'dragged'>
   popups: { addBlock: Pick<Pickers['addBlock'], 'flow' | 'pickerState'> }
 }

@@ -41,6 +41,8 @@ export function openCluster(records: readonly ActionRecord[] = []) {
     /** Names by which the cluster has called the operator. */
     const names: unknown[] = []
     const blocks = createBlocks()
+    /** The blocks as the cluster has them, where that was heard. */
+    const stored = new Map<string, ActionRecord>()
     blocks.put(records)
 
     async function request(method: string, path: string, { body }: { body?: Message } = {}): Promise<unknown> {
@@ -95,6 +97,7 @@ export function openCluster(records: readonly ActionRecord[] = []) {
         hub,
         state,
         blocks,
+        drafts: { storedCopy: (guid: string) => stored.get(guid) },
         people: createPeople(),
         popups,
         colors: () => ({}),
@@ -114,6 +117,7 @@ export function openCluster(records: readonly ActionRecord[] = []) {
     return {
       presence,
       blocks,
+      stored,
       connect,
       popups,
       dragged,

@@ -1,6 +1,8 @@
 import { beginOf } from '#libs/letters'
 import { textOf } from '#libs/values'
 import { shallowReactive, toRaw } from 'vue'
+import type { Drafts } from '../../edits/drafts/drafts'
+import type { BlockChange } from '../../ground/blocks'
 import type { Foundation } from '../../ground/foundation'
 import type { Lifetime } from '#core/events/lifetime'
 import type { Channel, Handler } from './channel'
@@ -8,6 +10,7 @@ import type { LivePointers } from './live-pointers'
 
 export interface TypingOptions extends Pick<Foundation, 'blocks'> {
   channel: Pick<Channel, 'tellOthers'>
+  drafts: Pick<Drafts, 'storedCopy'>
   pointers: Pick<LivePointers, 'mark'>
   lifetime: Lifetime
   /** Called while the operator types. */
@@ -16,6 +19,8 @@ export interface TypingOptions extends Pick<Foundation, 'blocks'> {
 
 /** Prefix for the id of the field in which a block's value is typed. */
 const FIELD = 'input-'
+/** Where the typed value of a block is stored. */
+const FIELDS = ['value', 'default_value']
 const SHOWN = 20
 /** The longest text that is accepted. */
 const LONGEST = 10_000
@@ -27,7 +32,7 @@ const SHOWN_MS = 15_000
  * Shows what colleagues are typing into the value of a block. It never changes the block's record: that follows when
  * they have finished, as a draft.
  */
-export function createTyping({ blocks, channel, pointers, lifetime, noteActivity }: TypingOptions) {
+export function createTyping({ blocks, channel, drafts, pointers, lifetime, noteActivity }: TypingOptions) {
   const texts = shallowReactive(new Map<string, { readonly text: string; readonly from: string }>())
   const timers = new Map<string, ReturnType<typeof setTimeout>>()
 
@@ -40,8 +45,17 @@ export function createTyping({ blocks, channel, pointers, lifetime, noteActivity
   }
   lifetime.listen(window, 'input', updateTextValue, { capture: true })
 
-  // The typed text is dropped when the block changes: the finished text has come, or something else.
-  lifetime.own(blocks.onChange((changes) => changes.forEach(({ guid }) => texts.delete(guid))))
+  /**
+   * The typed text is dropped when the finished one has come, or something else. It may have given way to an edit from
+   * here: then only the cluster's copy has it. Meanwhile others may change the rest of the block.
+   */
+  function follow({ guid, before, after }: BlockChange): void {
+    const typed = toRaw(texts).get(guid)?.text
+    const stored = drafts.storedCopy(guid)
+    const isOver = (field: string) => before?.[field] !== after?.[field] || stored?.[field] === typed
+    if (!after || FIELDS.some(isOver)) texts.delete(guid)
+  }
+  lifetime.own(blocks.onChange((changes) => changes.forEach(follow)))
   lifetime.own(() => timers.forEach(clearTimeout))
 
   const broadcastUserTyping: Handler = ({ guid: block, value }, from) => {
