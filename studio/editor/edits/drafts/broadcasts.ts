@@ -23,7 +23,7 @@ import type { Writes } from './writes'
 
 export type BroadcastsOptions = Pick<
   Foundation,
-  'blocks' | 'cluster' | 'isReadOnly' | 'mayEdit' | 'state' | 'types' | 'username'
+  'blocks' | 'cluster' | 'components' | 'isReadOnly' | 'mayEdit' | 'state' | 'types' | 'username'
 > & {
   journal: Pick<Journal, 'isAsSaved' | 'savePoint'>
   writes: Pick<
@@ -78,7 +78,7 @@ interface Arrival {
 
 /** Takes in what others, and the cluster itself, do to the blocks on this canvas. */
 export function createBroadcasts(options: BroadcastsOptions) {
-  const { blocks, cluster, state, types, username, writes, authors, news, changedElsewhere } = options
+  const { blocks, cluster, components, state, types, username, writes, authors, news, changedElsewhere } = options
   const { askedBlocks, journal, late, lifetime, mayEdit, resetHeldBlocks, toldEdits, updateActions } = options
   const caseOf = createHeardCases(options)
   const fitWires = createFitWires(options)
@@ -276,7 +276,10 @@ export function createBroadcasts(options: BroadcastsOptions) {
   /** That is no edit: what others do to these blocks meanwhile counts. */
   function putBack(changes: readonly { before: Theirs; after: ActionRecord }[]): void {
     if (!mayEdit()) return
-    const signed = changes.map(({ before, after }) => ({ before, after: options.signed(after) }))
+    const signed = changes.map(({ before, after }) => ({
+      before,
+      after: options.signed(components.rebuilt(after, before)),
+    }))
     blocks.put(signed.map(({ after }) => after))
     writes.writeOverLate(signed)
   }

@@ -418,8 +418,9 @@ export function createWrites(options: WritesOptions) {
     writeOf: (guid: string): number | undefined => writeOf.get(guid),
 
     joinPending,
-    /** Somebody else has changed a block without a pending edit. */
-    hearCopy: stored.hear,
+    /** Somebody else has changed a block without a pending edit. Answers the block as it is to be shown. */
+    hearCopy: (theirs: Theirs, shown: Shown | undefined, sender: unknown): ActionRecord =>
+      components.rebuilt(stored.hear(theirs, shown, sender), theirs),
     /** The block as the cluster has it, where that was heard a moment ago. */
     storedCopy: stored.copyOf,
     lostTo: stored.lostTo,
