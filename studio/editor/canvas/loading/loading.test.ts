@@ -71,7 +71,7 @@ function setUp() {
       isPending,
       putBackKept: async (reading: () => Promise<unknown>) => void (await reading()),
       putBackTyped: async () => {},
-      toldAuthors: { ask() {} },
+      toldContributors: { ask() {} },
       readBetweenWrites,
       validation: emptyValidationState(),
     }

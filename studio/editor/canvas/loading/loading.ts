@@ -23,7 +23,7 @@ import { getActions } from './read-blocks'
 
 type LoadingOptions = {
   drafts: Pick<Drafts, 'drain' | 'isPending' | 'putBackKept' | 'putBackTyped' | 'readBetweenWrites' | 'validation'> & {
-    toldAuthors: Pick<Drafts['toldAuthors'], 'ask'>
+    toldContributors: Pick<Drafts['toldContributors'], 'ask'>
   }
   canvas: Pick<Canvas, 'canvasSettled' | 'focusAction' | 'view'>
 } & Pick<
@@ -163,7 +163,7 @@ export function createLoading(
     if (visit !== own) return
     Object.assign(state, { isLoading: false, servingFromCache: false })
     void drafts.putBackTyped()
-    drafts.toldAuthors.ask()
+    drafts.toldContributors.ask()
   }
 
   /** Asks for the blueprint and its blocks at once, so that both requests leave before any write that waits. */

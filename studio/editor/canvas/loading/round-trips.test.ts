@@ -113,7 +113,7 @@ function setUp() {
         isPending: () => false,
         putBackKept: async (reading: () => Promise<unknown>) => void (await reading()),
         putBackTyped: async () => {},
-        toldAuthors: { ask() {} },
+        toldContributors: { ask() {} },
         readBetweenWrites: <T>(read: () => Promise<T>) => read(),
         validation: emptyValidationState(),
       }

@@ -11,6 +11,7 @@ import type { AskedBlocks } from './asked-blocks'
 import type { Authors } from './authors'
 import { newsOf, newsOfAlone, newsOfUnheard } from './colleague-news'
 import type { ColleagueNews, ForeignChange, News } from './colleague-news'
+import type { Contributors } from './contributors'
 import type { Edits } from './edits'
 import { createFitWires } from './fit-wires'
 import type { Base, Shown, Source, Theirs } from './glossary'
@@ -41,7 +42,8 @@ export type BroadcastsOptions = Pick<
     | 'writeOverLate'
   >
   late: Pick<LateWrites, 'copiesOf' | 'giveUp' | 'hasSent' | 'noteCome'>
-  authors: Pick<Authors, 'authorOf' | 'hasOwnWork' | 'hasRemoved' | 'hasSet' | 'noteGivenBack' | 'noteReset'>
+  authors: Pick<Authors, 'authorOf' | 'hasRemoved' | 'hasSet' | 'noteReset'>
+  contributors: Pick<Contributors, 'hasOwnWork' | 'noteGivenBack'>
   news: Pick<ColleagueNews, 'nameOf' | 'tellAll'>
   toldEdits: Pick<ToldEdits, 'isWritten'>
   updateActions: Edits['updateActions']
@@ -78,7 +80,8 @@ interface Arrival {
 
 /** Takes in what others, and the cluster itself, do to the blocks on this canvas. */
 export function createBroadcasts(options: BroadcastsOptions) {
-  const { blocks, cluster, components, state, types, username, writes, authors, news, changedElsewhere } = options
+  const { blocks, cluster, components, state, types, username, writes, authors, contributors, news, changedElsewhere } =
+    options
   const { askedBlocks, journal, late, lifetime, mayEdit, resetHeldBlocks, toldEdits, updateActions } = options
   const caseOf = createHeardCases(options)
   const fitWires = createFitWires(options)
@@ -132,7 +135,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     method,
     isSystem: isFromCluster(source),
     username: username(),
-    hasOwnWork: authors.hasOwnWork(guid),
+    hasOwnWork: contributors.hasOwnWork(guid),
     isBehind: blocks.records.get(guid) === behind.get(guid),
     isOwn: (value) => authors.hasSet(guid, value),
     saved: journal.savePoint.savedCopy(guid),
@@ -268,7 +271,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     for (const block of reset) authors.noteReset(block, isFromHere(source))
     // No window wrote it, and agents sign with names of their own: one has given the operator's draft back.
     for (const [, { block }] of current)
-      if (isFromCluster(source) && block?.modified_user === username()) authors.noteGivenBack(block)
+      if (isFromCluster(source) && block?.modified_user === username()) contributors.noteGivenBack(block)
     const parted = gone.map((block) => ({ ...block, in_pins: [], out_pins: [] }))
     if (!state.timelineMode) fitWires([...parted, ...reset], isFromHere(source))
   }
@@ -331,7 +334,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     tellUnheard(rows: readonly unknown[], asked: ReadonlyMap<string, Shown>): void {
       if (state.isLoading || state.servingFromCache || state.timelineMode) return
       const read = new Map(rows.flatMap((row) => readBlock(row) ?? []).map((block) => [block._meta.guid, block]))
-      const isOwn = (guid: string) => authors.hasOwnWork(guid) && !writes.isPending(guid)
+      const isOwn = (guid: string) => contributors.hasOwnWork(guid) && !writes.isPending(guid)
       const isNews = ([guid, shown]: [string, Shown]) => asked.get(guid) === shown && !toldOf.has(shown)
       const own = [...blocks.records].filter((one) => isNews(one) && isOwn(one[0]))
       const newsOfOwn = own.map(([guid, shown]) => {

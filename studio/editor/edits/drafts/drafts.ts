@@ -14,6 +14,7 @@ import { createBlueprintInfo } from './blueprint-info'
 import { createBroadcasts } from './broadcasts'
 import { createChangedElsewhere } from './changed-elsewhere'
 import { createColleagueNews } from './colleague-news'
+import { createContributors } from './contributors'
 import { createContestedPins } from './contested-pins'
 import { createEdits } from './edits'
 import { createFollowDefinitions } from './follow-definitions'
@@ -23,7 +24,7 @@ import { createLateWrites } from './late-writes'
 import { createLeftWork } from './left-work'
 import { createPutBack } from './put-back'
 import { createStoreAction } from './store-action'
-import { createToldAuthors } from './told-authors'
+import { createToldContributors } from './told-contributors'
 import { createToldEdits } from './told-edits'
 import { createTypedTexts } from './typed-texts'
 import { emptyValidationState, heldGuids, refusedGuids } from './validation-state'
@@ -57,10 +58,11 @@ export function createDrafts(options: DraftsOptions) {
   })
   const late = createLateWrites({ state, kept })
   lifetime.own(blocks.onChange(late.follow))
-  const authors = createAuthors(options)
-  const toldAuthors = createToldAuthors(options, authors)
+  const contributors = createContributors(options)
+  const toldContributors = createToldContributors(options, contributors)
+  const authors = createAuthors({ ...options, contributors })
   const news = createColleagueNews({ ...options, validation })
-  const left = createLeftWork({ ...options, authors, news })
+  const left = createLeftWork({ ...options, contributors, news })
   const toldEdits = createToldEdits(options)
   const awaited = createAwaitedNews(news, authors, toldEdits)
   const writes = createWrites({
@@ -69,7 +71,7 @@ export function createDrafts(options: DraftsOptions) {
     validation,
     kept,
     late,
-    authors,
+    contributors,
     news: awaited,
     isAtHome,
     isConnected: () => isConnected,
@@ -89,6 +91,7 @@ export function createDrafts(options: DraftsOptions) {
     writes,
     late,
     authors,
+    contributors,
     news,
     changedElsewhere,
     askedBlocks,
@@ -117,6 +120,7 @@ export function createDrafts(options: DraftsOptions) {
   const forgetSettled = (_: unknown, before: readonly string[]) =>
     kept.forget(before.filter((guid) => !writes.isPending(guid)))
   lifetime.own(watch(() => heldGuids(validation), forgetSettled))
+  lifetime.own(contributors.dispose)
   lifetime.own(authors.dispose)
   lifetime.own(askedBlocks.dispose)
   lifetime.own(createFollowDefinitions({ ...options, writes }).dispose)
@@ -128,7 +132,7 @@ export function createDrafts(options: DraftsOptions) {
     const earlier = name
     if (username() === earlier || isReadOnly.value || !isAtHome()) return
     name = username()
-    authors.rename(earlier, name)
+    contributors.rename(earlier, name)
     const own = [...blocks.records.values()].filter(({ modified_user: by }) => by === earlier || by === name)
     const changes = own.map((before) => ({ before, after: { ...before, modified_user: name } }))
     blocks.put(changes.map(({ after }) => after))
@@ -240,13 +244,13 @@ export function createDrafts(options: DraftsOptions) {
 
     // Others on this blueprint
     aiActivity: broadcasts.aiActivity,
-    othersIn: authors.othersIn,
+    othersIn: contributors.othersIn,
     broadcastUnsaved: broadcasts.broadcastUnsaved,
     broadcastUnsavedBulk: broadcasts.broadcastUnsavedBulk,
     broadcastJoined: broadcasts.broadcastJoined,
     broadcastLeft: broadcasts.broadcastLeft,
     toldEdits,
-    toldAuthors,
+    toldContributors,
     broadcastReplaced: news.hearReplaced,
     broadcastRemoved: news.hearRemoved,
     broadcastRestored: news.hearRestored,

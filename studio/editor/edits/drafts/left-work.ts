@@ -6,12 +6,12 @@ import type { Foundation } from '../../ground/foundation'
 import { isSameValue } from '../journal/fields'
 import type { Journal } from '../journal/journal'
 import { settingsOf } from '../../model/component-blocks'
-import type { Authors } from './authors'
 import { SOMEBODY, type ColleagueNews, type News } from './colleague-news'
+import type { Contributors } from './contributors'
 
 type LeftWorkOptions = Pick<Foundation, 'blocks' | 'isReadOnly' | 'state' | 'username'> & {
   journal: Pick<Journal, 'savePoint'>
-  authors: Pick<Authors, 'hasOwnWork'>
+  contributors: Pick<Contributors, 'hasOwnWork'>
   news: Pick<ColleagueNews, 'validationName'>
 }
 
@@ -29,7 +29,7 @@ const shortForm = (value: unknown): number => hashOf(JSON.stringify(value ?? nul
 
 /** Remembers the unsaved work with which the operator leaves, to tell at the next opening what was reset or removed. */
 export function createLeftWork(
-  { blocks, isReadOnly, state, username, journal, authors, news }: LeftWorkOptions,
+  { blocks, isReadOnly, state, username, journal, contributors, news }: LeftWorkOptions,
   storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
 ) {
   let left: Readonly<Record<string, LeftBlock>> | undefined
@@ -73,7 +73,7 @@ export function createLeftWork(
 
     leave(): void {
       if (!left || !state.blueprint || state.timelineMode) return
-      const own = [...blocks.records.values()].filter(({ _meta }) => authors.hasOwnWork(_meta.guid))
+      const own = [...blocks.records.values()].filter(({ _meta }) => contributors.hasOwnWork(_meta.guid))
       const changes = new Map(
         journal.savePoint.operationsOn(own).map((operation) => [operation.actionGuid, operation.changes]),
       )

@@ -11,8 +11,8 @@ import { createListeners } from '../../ground/listeners'
 import { cleanForWrite, readBlock } from '../../model/read-block'
 import type { ActionRecord } from '../../model/records'
 import { findingsFromRefusal, findingsFromWriteResult } from '../../model/findings'
-import type { Authors } from './authors'
 import type { AwaitedNews } from './awaited-news'
+import type { Contributors } from './contributors'
 import type { Base, EditState, GivenUp, Own, Shown, Theirs } from './glossary'
 import { wiredGuids } from '../../model/wires'
 import { planHold } from './hold-plan'
@@ -46,7 +46,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   kept: Pick<KeptEdits, 'edited' | 'sent' | 'accepted' | 'forget'>
   late: Pick<LateWrites, 'cameAs' | 'giveUp' | 'isEmpty' | 'under'>
   journal: Pick<Journal, 'isAsSaved' | 'rebase' | 'savePoint'>
-  authors: Pick<Authors, 'noteJoined'>
+  contributors: Pick<Contributors, 'noteJoined'>
   news: AwaitedNews
   toldEdits: Pick<ToldEdits, 'begin' | 'isNewer' | 'isSetByOthers' | 'note' | 'noteAccepted' | 'tell'>
   /** The window still works on the cluster that these blocks are of, and for the same user. */
@@ -60,7 +60,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
  */
 export function createWrites(options: WritesOptions) {
   const { blocks, cluster, components, isReadOnly, username, validation, kept, late, journal, news, isAtHome } = options
-  const { authors, isConnected, shapes, toldEdits } = options
+  const { contributors, isConnected, shapes, toldEdits } = options
   /** Copies, not guids: they are written even when their canvas is closed by then. */
   const waiting = new Map<string, Own>()
   /** The blocks of the write that has no answer yet, with what others did to them since. */
@@ -283,7 +283,7 @@ export function createWrites(options: WritesOptions) {
     const begun = withTakenBack(base, own, theirs, givenUp)
     const joined = signed(components.rebuilt(joinEdits(begun, own, complete), theirs), own.modified_user)
     const isChanged = !isSameWork(cleanForWrite(own), cleanForWrite(joined))
-    if (isChanged || isSettled) authors.noteJoined(theirs)
+    if (isChanged || isSettled) contributors.noteJoined(theirs)
     // Also where nothing has changed: the canvas stops showing what a colleague is typing when their text arrives.
     blocks.put([joined])
     if (isChanged) {

@@ -73,5 +73,10 @@ export function othersWork(
   { nameOf }: Pick<People, 'nameOf'>,
 ): string {
   const what = (count: number) => (guids.size === 1 ? 'this block' : `${count} of these blocks`)
-  return [...othersIn(guids)].map(([user, count]) => `${nameOf(user)} worked on ${what(count)} too.`).join(' ')
+  const others = [...othersIn(guids)]
+  const namesOf = (count: number) => others.filter((one) => one[1] === count).map(([user]) => nameOf(user))
+  const listed = new Intl.ListFormat('en')
+  return [...new Set(others.map(([, count]) => count))]
+    .map((count) => `${listed.format(namesOf(count))} worked on ${what(count)} too.`)
+    .join(' ')
 }

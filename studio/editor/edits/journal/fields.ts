@@ -1,3 +1,4 @@
+import { hashOf } from '#libs/cluster-color'
 import { settingsOf } from '../../model/component-blocks'
 import type { ActionRecord, PinEntry } from '../../model/records'
 
@@ -34,6 +35,17 @@ export const diffWork = (before: Fields, after: Fields): FieldChange[] =>
   diffFields(before, after).filter(({ key }) => !BY_SAVING.test(key))
 
 export const isSameWork = (one: Fields, other: Fields): boolean => !diffWork(one, other).length
+
+const shortForms = new WeakMap<Fields, number>()
+
+/** A number for the work in a block, the same in all windows. */
+export function shortWork(block: Fields): number {
+  if (!shortForms.has(block)) {
+    const fields = diffWork({}, block).map(({ key, newValue }) => `${key}:${asText(newValue)}`)
+    shortForms.set(block, hashOf(fields.toSorted().join()))
+  }
+  return shortForms.get(block)!
+}
 
 /** Whether more differs than how far the field of a text has grown. Of a frame the size is work. */
 export const isMoreThanSize = (before: ActionRecord, after: ActionRecord): boolean =>

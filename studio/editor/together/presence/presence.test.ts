@@ -120,6 +120,19 @@ test('a lost connection leaves no ghost: neither with the others nor, under its 
   clearInterval(stay)
 })
 
+test('a text that is undone before it was written disappears for the others, too', async () => {
+  const before = block('a', { value: 'stored' })
+  const { openWindow } = openCluster([before])
+  const [one, two] = [openWindow('one'), openWindow('two')]
+  await pass(1)
+  document.body.innerHTML = '<textarea id="input-a">typed</textarea>'
+  document.querySelector('textarea')!.dispatchEvent(new Event('input', { bubbles: true }))
+  expect(two.presence.typedInto('a')).toBe('typed')
+  one.blocks.put([{ ...before, value: 'typed' }])
+  one.blocks.put([before])
+  expect(two.presence.typedInto('a')).toBeUndefined()
+})
+
 test('what another window says changes no record, whatever it names', async () => {
   const before = block('a', { value: 'stored' })
   const { openWindow } = openCluster([before])

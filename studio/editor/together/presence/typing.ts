@@ -5,6 +5,7 @@ import type { Drafts } from '../../edits/drafts/drafts'
 import type { BlockChange } from '../../ground/blocks'
 import type { Foundation } from '../../ground/foundation'
 import type { Lifetime } from '#core/events/lifetime'
+import type { ActionRecord } from '../../model/records'
 import type { Channel, Handler } from './channel'
 import type { LivePointers } from './live-pointers'
 
@@ -35,12 +36,16 @@ const SHOWN_MS = 15_000
 export function createTyping({ blocks, channel, drafts, pointers, lifetime, noteActivity }: TypingOptions) {
   const texts = shallowReactive(new Map<string, { readonly text: string; readonly from: string }>())
   const timers = new Map<string, ReturnType<typeof setTimeout>>()
+  /** What the operator has typed last into each block. */
+  const typedHere = new Map<string, string>()
+  const valueOf = (block?: ActionRecord): unknown => block?.value ?? block?.default_value ?? ''
 
   function updateTextValue({ target }: Event): void {
     if (!(target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement)) return
     const guid = target.id.startsWith(FIELD) ? target.id.slice(FIELD.length) : ''
     if (!blocks.records.has(guid)) return
     noteActivity()
+    typedHere.set(guid, target.value)
     channel.tellOthers('user-typing', { guid, value: target.value })
   }
   lifetime.listen(window, 'input', updateTextValue, { capture: true })
@@ -55,12 +60,29 @@ export function createTyping({ blocks, channel, drafts, pointers, lifetime, note
     const isOver = (field: string) => before?.[field] !== after?.[field] || stored?.[field] === typed
     if (!after || FIELDS.some(isOver)) texts.delete(guid)
   }
-  lifetime.own(blocks.onChange((changes) => changes.forEach(follow)))
+
+  /** An edit that is undone before it was written reaches nobody: the others would go on showing what was typed. */
+  function followOwn({ guid, before, after }: BlockChange): void {
+    const [typed, value] = [valueOf(before), valueOf(after)]
+    if (!after || value === typed || typedHere.get(guid) !== typed) return
+    typedHere.delete(guid)
+    channel.tellOthers('user-typing', { guid, value })
+  }
+
+  const stopFollowing = blocks.onChange((changes) => {
+    changes.forEach(follow)
+    changes.forEach(followOwn)
+  })
+  lifetime.own(stopFollowing)
   lifetime.own(() => timers.forEach(clearTimeout))
 
   const broadcastUserTyping: Handler = ({ guid: block, value }, from) => {
     const guid = textOf(block)
     if (typeof value !== 'string' || !blocks.records.has(guid)) return
+    if (value === valueOf(blocks.records.get(guid))) {
+      texts.delete(guid)
+      return
+    }
     const typed = { text: value.slice(0, LONGEST), from }
     texts.set(guid, typed)
     setTimeout(() => texts.get(guid) === typed && texts.delete(guid), SHOWN_MS)
