@@ -97,6 +97,8 @@ export interface DesktopBridge {
   assistantReviewFeatures(host: string, conversation: string): Promise<C.Outcome>
   assistantRemove(host: string, conversation: string): Promise<boolean>
   assistantPublishLanes(host: string, lead: string, helpers: string[]): Promise<C.PublishOutcome>
+  /** Looks whether the drafts of its helpers are still there. Events tell of those that aren't. */
+  assistantCheckLanes(host: string, lead: string): Promise<boolean>
   assistantOpenWindow(host: string, conversation?: string): Promise<boolean>
   /** `action`: "install" or "sign-in". */
   assistantSetup(host: string, action: string, engine?: string): Promise<boolean>
@@ -340,6 +342,7 @@ const rows: Rows = {
   assistantReviewFeatures: request('text text', 'record', UNAVAILABLE, assistant),
   assistantRemove: request('text text', 'record', false, assistant),
   assistantPublishLanes: request('text text texts', 'record', UNAVAILABLE, assistant),
+  assistantCheckLanes: request('text text', 'record', false, assistant),
   assistantOpenWindow: request('text text?', 'record', false, assistant),
   assistantSetup: request('text text text?', 'record', false, assistant),
   assistantAttachPick: request('text', 'record', { added: [], refused: [] }, assistant),

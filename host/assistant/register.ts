@@ -122,6 +122,7 @@ export function registerAssistant(
     const wanted = [...new Set(helpers.filter(isConversationId))].slice(0, MAX_LIVE.helpers)
     return isConversationId(lead) && wanted.length ? assistant.publishLanes(host, lead, wanted) : UNAVAILABLE
   })
+  bridge.handle('assistantCheckLanes', (_, host, lead) => isConversationId(lead) && assistant.checkLanes(host, lead))
   bridge.handle('assistantAttachPick', async ({ page }, cluster) => {
     const paths = (await pickFiles(page)).slice(0, MAX_FILES)
     const answers: AttachAnswer[] = []

@@ -30,6 +30,17 @@ const blocksOf = async (blueprint: string) => (await agent.call('get_flow', { gu
 const edited = async (blueprint: string, edits: object[]) =>
   (await agent.call('build_edit', { blueprintGuid: blueprint, edits })).actions
 
+/** Has something happen on the cluster right after it has answered. */
+function afterEachCall(happens: (url: string, method?: string) => Promise<unknown>): void {
+  const { fetch } = globalThis
+  const watched = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    const answer = await fetch(url, init)
+    await happens(String(url), init?.method)
+    return answer
+  })
+  onTestFinished(() => watched.mockRestore())
+}
+
 it('a blueprint is made, written, run and shortened again', async () => {
   const { guid } = await agent.call('create_blueprint', { title: 'Reminders', ...YES })
   const source = `start = trigger_custom_function(event: "remind", custom_out_pins: [{"id": "who", "type": "value"}])
@@ -77,19 +88,16 @@ it('a test runs only the blocks that were judged, also on an older cluster, whic
     body: [{ ...word, value: 'Other' }],
   }
 
-  const { fetch } = globalThis
   let runs = 0
-  const watched = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
-    const answer = await fetch(url, init)
-    if (String(url).endsWith('blueprints/simulating') && ++runs === 2) await play(older.url, 'as', swap)
-    return answer
+  afterEachCall(async (url) => {
+    if (url.endsWith('blueprints/simulating') && ++runs === 2) await play(older.url, 'as', swap)
   })
-  onTestFinished(() => watched.mockRestore())
   const test = { blueprintGuid, expected_update_hashes, cases: [{}, {}, {}] }
   expect(await call('simulate_flow', test)).toMatchObject({
     ok: false,
-    error: expect.stringContaining('changed since they were read'),
+    error: 'Only 2 of 3 cases ran: see `runs`. Then these blocks changed. Read them again, then decide.',
     changed: [word._meta.guid],
+    runs: [{ executed: expect.any(Array) }, {}],
   })
   expect(runs).toBe(2)
 })
@@ -121,6 +129,24 @@ it('a draft that a colleague has gone on with stays behind, and the answer says 
     note: expect.stringContaining('Not all'),
     left_alone: [{ guid: second._meta.guid, modified_user: 'ines' }],
   })
+})
+
+it('a draft that is discarded in part, since somebody changes the rest just then, is told as such', async () => {
+  const [first, second] = await rows(invoice)
+  const change = (label: string, { _meta, ...block }: Row) =>
+    as('demo', 'PUT', 'blueprintactions/bulkunsaved', [{ ...block, label, _meta }])
+  await change('by hand', second)
+  const actions = [first, second].map(({ _meta }) => ({ label: 'by the agent', _meta: { guid: _meta.guid } }))
+  await agent.call('stage_flow', { blueprintGuid: invoice, actions, replace_existing_wip: true })
+  const [, built] = await rows(invoice)
+  afterEachCall(async (_, method) => method === 'DELETE' && change('newer', built))
+  expect(await agent.call('discard_staged')).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('Only a part'),
+    discarded: [first._meta.guid],
+    changed: [second._meta.guid],
+  })
+  expect((await agent.call('staged_status')).taken).toEqual([second._meta.guid])
 })
 
 it('functions that others call are changed with their callers, and not removed', async () => {
@@ -175,6 +201,8 @@ it("a copy of a blueprint is not returned to while that would drop others' work"
     left_alone: [{ modified_user: 'ines' }],
   })
   await as('ines', 'DELETE', `blueprintactions/unsaved/${invoice}`, { user: 'me' })
+  const { _meta, unsaved } = await as('ines', 'POST', 'blueprintactions', { ...block, label: 'removed again' })
+  await as('ines', 'PUT', 'blueprintactions/bulkunsaved', [{ ...unsaved, is_removed: true, _meta }])
   expect(await agent.call('blueprint_snapshot', back)).toMatchObject({ ok: true })
   expect((await rows(invoice)).filter(({ unsaved }: { unsaved?: object }) => unsaved)).toEqual([])
   const { body } = await ask(cluster.url, 'GET', `blueprints/snapshots/${invoice}`, { token })

@@ -66,6 +66,15 @@ export function faultLines(items: unknown): string[] {
   )
 }
 
+/** What went wrong after a part of the work was `done`. */
+export function refusalAfter(done: string, fields: Record<string, unknown>, error: unknown): Refusal {
+  const refusal = refusalOf(error)
+  // Its own sentence says that nothing was done.
+  const hasChanged = error instanceof ClusterError && error.code === 'DRAFT_CHANGED'
+  const why = hasChanged ? 'Then these blocks changed. Read them again, then decide.' : refusal.message
+  return new Refusal(`${done} ${why}`, { ...refusal.fields, ...fields })
+}
+
 export function refusalOf(error: unknown): Refusal {
   if (error instanceof Refusal) return error
   if (error instanceof NoAnswer) {

@@ -18,7 +18,7 @@ import {
 } from './cluster/blocks'
 import { ClusterError, NoAnswer } from './cluster/client'
 import type { FindSent } from './memory'
-import { Refusal } from './refusals'
+import { Refusal, refusalAfter } from './refusals'
 import { lookAgain, type Cluster, type Workshop } from './workshop'
 
 /** In the query of a write: the draft is the agent's, and nothing is written over what changed since it was read. */
@@ -338,24 +338,31 @@ export async function endDrafts(
   })
   const given = new Set(back.map(({ _meta }) => _meta))
   const plain = rows.filter(({ _meta }) => !given.has(_meta))
+  const forget = (ended: readonly Row[]) =>
+    memory.forget(blueprint, ended.map(guidOf), ended.filter((row) => onAgents.includes(row)).map(guidOf))
   if (plain.length > 0) {
     await drop(cluster, blueprint, plain.map(guidOf), hashesOf(plain))
     // The cluster's answer to this is empty, so only a look tells it from that of a proxy in between.
     const hashesNow = hashesOf(await readRows(cluster, blueprint).catch(() => []))
     if (plain.some((row) => hashesNow[guidOf(row)] === row._meta.update_hash))
       throw new NoAnswer('The drafts are still there.', true)
+    await forget(plain)
   }
   if (back.length > 0) {
-    await cluster.write('PUT', 'blueprintactions/bulkunsaved', {
+    const write = cluster.write('PUT', 'blueprintactions/bulkunsaved', {
       query: { guarded: AS_AGENT.guarded },
       body: back,
       expects: 'updated',
     })
+    await write.catch((error: unknown) => {
+      if (plain.length === 0) throw error
+      const discarded = plain.map(guidOf)
+      throw refusalAfter('Only a part of the draft was discarded: see `discarded`.', { discarded }, error)
+    })
+    await forget(rows.filter((row) => !plain.includes(row)))
   }
-  const ended = rows.map(guidOf)
-  await memory.forget(blueprint, ended, onAgents.map(guidOf))
   await settle(workshop, blueprint)
-  return ended
+  return rows.map(guidOf)
 }
 
 /** Ends drafts of the agent; `expected` holds the cluster to what was read of them. */

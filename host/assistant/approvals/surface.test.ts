@@ -197,22 +197,36 @@ test('a question waits for its conversation to be shown again', () => {
   expect(views).toHaveLength(3)
 })
 
-test('of several questions in one conversation each gets its card, or its message box, after the one before', () => {
+test('of several questions each gets its card, or its message box, after the one before', () => {
   const { surface, boxes, offer, report, views } = setUp()
   const ids = ['q', 'r', 's']
   const asked = { conversation: 'lead' }
   for (const id of ids) offer(id, 'publish-lanes', id === 'r' ? 'helper' : 'lead')
-  offer('elsewhere')
   report(SLOT, asked)
   surface.size(views[0]!.id, 250)
   vi.advanceTimersByTime(2 * FALLBACK_MS)
-  expect(boxes).toEqual(['elsewhere'])
+  expect(boxes).toEqual([])
   surface.settled('q')
   vi.advanceTimersByTime(FALLBACK_MS - 1)
   expect(report(SLOT, { ...asked, id: 'r' })).toEqual({ ok: true, height: 0 })
   surface.settled('r')
   vi.advanceTimersByTime(FALLBACK_MS)
-  expect(boxes).toEqual(['elsewhere', 's'])
+  expect(boxes).toEqual(['s'])
+})
+
+test.each<[string, (the: ReturnType<typeof setUp>) => void]>([
+  ['is answered', ({ surface }) => surface.settled('q')],
+  ['makes way for another conversation', ({ report }) => report(null)],
+  ['lies behind another page', ({ surface }) => surface.pageShown(1, false)],
+])('no message box of another conversation covers a card, until that %s', (_, happens) => {
+  const the = setUp()
+  the.ready()
+  the.offer('elsewhere', 'plan', 'other')
+  vi.advanceTimersByTime(2 * FALLBACK_MS)
+  expect(the.boxes).toEqual([])
+  happens(the)
+  vi.advanceTimersByTime(FALLBACK_MS)
+  expect(the.boxes).toEqual(['elsewhere'])
 })
 
 test("the operator's keys lead to a card that they can see, and to no other", () => {

@@ -77,6 +77,8 @@ interface Question {
   model: Promise<CardModel | null>
   /** A message box asks it, and no card will. */
   isNative: boolean
+  /** No page has had room for it so far: a message box will ask it. */
+  isWaiting: boolean
   timer?: NodeJS.Timeout
   /** By the page that each lies over. */
   cards: Map<number, Card>
@@ -136,25 +138,37 @@ export function createApprovalSurface({
   const isHidden = ({ covered, behind }: Card): boolean => covered || behind
   const isReachable = (card: Card): boolean => card.natural !== undefined && !isHidden(card)
 
-  function takeNatively(question: Question): void {
+  function stopWaiting(question: Question): void {
     clearTimeout(question.timer)
+    question.timer = undefined
+    question.isWaiting = false
+  }
+
+  function takeNatively(question: Question): void {
+    stopWaiting(question)
     question.isNative = true
     askNatively(question.cluster, question.approval)
   }
 
-  /** Pages put the questions of a conversation and its helpers one after the other. */
-  const lineOf = ({ cluster, approval: { conversation } }: Question): string =>
-    `${cluster}\n${leadOf(cluster, conversation) ?? conversation}`
-
   function waitForPlace(question: Question): void {
     if (question.timer || question.isNative || question.cards.size > 0) return
+    question.isWaiting = true
     question.timer = setTimeout(() => {
       question.timer = undefined
-      // It comes after the question whose card is there.
-      if ([...cards.values()].some((card) => !card.behind && lineOf(card.question) === lineOf(question))) return
+      // A box would cover the card that the operator is reading, so it comes after that.
+      if ([...cards.values()].some((card) => !card.behind && card.question.cluster === question.cluster)) return
       log.info('no dock offered a place for the approval card; asking in the native dialog')
       takeNatively(question)
     }, FALLBACK_MS)
+  }
+
+  /** A question is over, or its card is gone: pages may offer a place for the next one now. */
+  function waitAnew(cluster: string): void {
+    for (const next of questions.values()) {
+      if (!next.isWaiting || next.cluster !== cluster) continue
+      stopWaiting(next)
+      waitForPlace(next)
+    }
   }
 
   function startWait(card: Card): void {
@@ -191,6 +205,7 @@ export function createApprovalSurface({
     card.view.setVisible(wasHidden)
     card.view.setReachable(isReachable(card))
     if (wasHidden) startWait(card)
+    else waitAnew(card.question.cluster)
   }
 
   function remove(card: Card, how: 'leave' | 'destroy'): void {
@@ -199,6 +214,7 @@ export function createApprovalSurface({
     card.question.cards.delete(card.host.id)
     card.view.setReachable(false)
     card.view[how]()
+    waitAnew(card.question.cluster)
   }
 
   function giveUp(card: Card): void {
@@ -228,16 +244,15 @@ export function createApprovalSurface({
     }
     cards.set(view.id, card)
     question.cards.set(host.id, card)
-    clearTimeout(question.timer)
-    question.timer = undefined
+    stopWaiting(question)
     view.load()
     return card
   }
 
   function end(question: Question, how: 'leave' | 'destroy'): void {
-    clearTimeout(question.timer)
-    for (const card of question.cards.values()) remove(card, how)
+    stopWaiting(question)
     questions.delete(question.approval.id)
+    for (const card of question.cards.values()) remove(card, how)
   }
 
   const events: CardEvents = {
@@ -269,7 +284,7 @@ export function createApprovalSurface({
         log.warn('could not build an approval card:', messageOf(error))
         return null
       })
-      const question: Question = { approval, cluster, model, isNative: false, cards: new Map() }
+      const question: Question = { approval, cluster, model, isNative: false, isWaiting: false, cards: new Map() }
       questions.set(approval.id, question)
       waitForPlace(question)
     },
@@ -281,13 +296,7 @@ export function createApprovalSurface({
       const hosts = [...question.cards.values()].map(({ host }) => host)
       end(question, 'leave')
       for (const host of hosts) host.notify({ id, height: 0, native: false })
-      // Pages offer a place for the next one now.
-      for (const next of questions.values()) {
-        if (lineOf(next) !== lineOf(question)) continue
-        clearTimeout(next.timer)
-        next.timer = undefined
-        waitForPlace(next)
-      }
+      waitAnew(question.cluster)
     },
 
     /** A page says where there is room for the question's card, or that there is none any more. */

@@ -370,6 +370,13 @@ export function createAssistant(options: AssistantOptions) {
       }
     },
 
+    /** Looks whether the drafts that its helpers have left are still there. Events tell of those that aren't. */
+    checkLanes(cluster: string, lead: string): boolean {
+      const drafts = records.helpersOf(cluster, lead).flatMap((id) => records.lane(cluster, id)?.drafts ?? [])
+      void lanes.lookAgain(cluster, drafts)
+      return drafts.length > 0
+    },
+
     remove(cluster: string, conversation: string): boolean {
       if (!records.has(cluster, conversation) || isHelper(cluster, conversation)) return false
       for (const id of withHelpers(cluster, conversation)) if (isOurs(cluster, id)) runner.stop(id)

@@ -120,6 +120,21 @@ test('a helper whose draft somebody else has ended is done, and does not ask for
   expect(await answer(helpers[0]!, 'say Which one?')).not.toHaveProperty('draftGone')
 })
 
+test('a lead hears of drafts that others have ended since, and takes none for such while it is published', async () => {
+  const { world, studio, handOut } = start()
+  const { lead, helpers } = await handOut(job('Orders', `stage ${A}\nstage ${B}`, A, B), job('Mail', `stage ${C}`, C))
+  const ends = () => heard(world, 'lane-ended').slice(helpers.length)
+  world.staged.delete(A)
+  studio().checkLanes(CLUSTER, lead)
+  await vi.waitFor(() => expect(ends()).toMatchObject([{ state: 'changed', changed: [{ guid: B }], draftGone: false }]))
+
+  // The window hears of each published blueprint before the last one is.
+  world.reach = (tool) => void (tool === 'publish_staged' && studio().checkLanes(CLUSTER, lead))
+  expect(await studio().publishLanes(CLUSTER, lead, helpers)).toMatchObject({ published: 2 })
+  await handOut(job('Again', `stage ${A}`, A))
+  expect(ends()).toHaveLength(2)
+})
+
 test('a helper whose engine does not start, or does not take its job, has failed at once', async () => {
   const { world, handOut } = start()
   world.spawn = (id) => {

@@ -47,10 +47,12 @@ export interface LaneOptions {
 
 /**
  * Who works on what: each blueprint is in the hands of one helper at most, and each end of a helper's work is told once
- * to the conversation that it works for, its lead.
+ * to the conversation that it works for, its lead. So is the end of a draft that the helper has left.
  */
 export function createLanes({ records, runner, hasPending, draftCounts, emit, log }: LaneOptions) {
   const atWork = new Map<string, Work>()
+  /** Helpers whose drafts the studio is publishing. */
+  const publishing = new Set<string>()
   const inTurn = createTurns()
   let isClosed = false
 
@@ -154,6 +156,22 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
     if (left.length < drafts.length) records.setLane(cluster, helper, { drafts: left })
   }
 
+  /** The operator or a colleague may have ended by hand what an idle helper has left. */
+  async function lookAt(cluster: string, helper: string): Promise<void> {
+    const drafts = records.lane(cluster, helper)?.drafts ?? []
+    const counts = await countsOn(cluster, helper, drafts)
+    const lane = records.lane(cluster, helper)
+    if (!lane || isClosed || atWork.has(helper) || publishing.has(helper)) return
+    const changed = drafts.flatMap((guid, at) => (lane.drafts.includes(guid) && changeIn(guid, counts[at]!)) || [])
+    if (changed.length === lane.drafts.length) return
+    const draftGone = !changed.length
+    const before = lane.state ?? 'stopped'
+    const state = draftGone && before === 'changed' ? 'question' : before
+    records.setLane(cluster, helper, { drafts: changed.map(({ guid }) => guid), draftGone, state })
+    const result = { state, changed, draftGone, tested: false, answer: lane.answer }
+    emit(cluster, lane.lead, { type: 'lane-ended', helper, ...result, published: [] })
+  }
+
   return {
     end,
     letGo,
@@ -169,8 +187,12 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
       const { type } = event
       if ((type === 'user-message' && !event.queued) || type === 'message-started') return begin(cluster, helper)
       const work = atWork.get(helper)
-      // Steps outside of a turn are the studio's own.
-      if (!work?.hasBegun) return
+      if (type === 'studio-run-done') publishing.delete(helper)
+      if (!work?.hasBegun) {
+        // Steps outside of a turn are the studio's own.
+        if (type === 'tool-started' && records.lane(cluster, helper)) publishing.add(helper)
+        return
+      }
       if (type === 'text') work.said += event.text
       else if (type === 'tool-started') work.said = ''
       else if (type === 'tool-finished' && event.ok) {
@@ -191,18 +213,12 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
       return found ? { title: found.lane.title, running: found === running } : null
     },
 
-    /** An operator may have published or thrown away by hand what idle helpers left on these blueprints. */
+    /** Looks whether what idle helpers have left on these blueprints is still there, and tells their leads if not. */
     async lookAgain(cluster: string, blueprints: readonly string[]): Promise<void> {
-      const look = async (helper: string, drafts: readonly string[]) => {
-        const counts = await countsOn(cluster, helper, drafts)
-        const ended = drafts.filter((guid, at) => !changeIn(guid, counts[at]!))
-        letGo(cluster, helper, ended)
-      }
-      const looks = records.lanes(cluster).flatMap(({ id, lane }) => {
-        const drafts = lane.drafts.filter((guid) => blueprints.includes(guid))
-        return drafts.length && !atWork.has(id) ? inTurn(() => look(id, drafts), id) : []
-      })
-      await Promise.all(looks)
+      const idle = records
+        .lanes(cluster)
+        .filter(({ id, lane }) => !atWork.has(id) && lane.drafts.some((guid) => blueprints.includes(guid)))
+      await Promise.all(idle.map(({ id }) => inTurn(() => lookAt(cluster, id), id)))
     },
 
     created(cluster: string, helper: string, guid: string): void {

@@ -42,6 +42,7 @@ test('a conversation is there in the next run, ended, and for its own user alone
   first.append('a', id(1), { type: 'turn-done', ok: true, stopped: false }, true)
 
   stored.set(`/a/${id(2)}.json`, '{')
+  stored.set(`/a/${id(5)}.json.tmp`, '{')
   stored.set(`/a/${id(3)}.json`, JSON.stringify({ id: id(4), events: [] }))
   const next = open()
   expect(next.list('a')).toMatchObject([{ id: id(1), title: 'Find the orders' }])

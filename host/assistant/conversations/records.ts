@@ -142,9 +142,9 @@ export function createRecords({
   const helpersOf = (cluster: string, lead: string): string[] =>
     [...storeOf(cluster).values()].filter(({ lane }) => lane?.lead === lead).map(({ id }) => id)
 
-  function removeFile(cluster: string, id: string): void {
+  function removeFile(path: string): void {
     try {
-      files.remove(fileOf(cluster, id))
+      files.remove(path)
     } catch {
       // The file was never written, or is gone.
     }
@@ -155,7 +155,7 @@ export function createRecords({
     // Lanes come from files: one may name itself, or another in a ring.
     for (const helper of helpersOf(cluster, id)) if (!seen.has(helper)) drop(cluster, helper, seen.add(helper))
     storeOf(cluster).delete(id)
-    removeFile(cluster, id)
+    removeFile(fileOf(cluster, id))
     try {
       onDrop(cluster, id)
     } catch (error) {
@@ -279,11 +279,13 @@ export function createRecords({
     forgetCluster(cluster: string): void {
       for (const id of Array.from(storeOf(cluster).keys())) drop(cluster, id)
       stores.delete(keyOf(cluster))
+      // The studio was killed in the middle of a write.
+      for (const name of namesIn(cluster)) if (name.endsWith('.tmp')) removeFile(join(dirFor(cluster), name))
       for (const id of idsIn(cluster)) {
         try {
-          if (!read(cluster, id)) removeFile(cluster, id)
+          if (!read(cluster, id)) removeFile(fileOf(cluster, id))
         } catch {
-          removeFile(cluster, id)
+          removeFile(fileOf(cluster, id))
         }
       }
     },

@@ -64,12 +64,7 @@ export function createClusterReads({
   async function ownCounts(grant: Grant, blueprintGuid: string): Promise<OwnCounts | null> {
     const { staged, taken } = await ask(grant, 'staged_status', { blueprintGuid })
     if (!Array.isArray(staged)) return null
-    const own = staged.filter((row) => isObject(row) && row.mine === true)
-    return {
-      ...publishCounts(own),
-      byOthers: staged.length - own.length,
-      taken: Array.isArray(taken) && taken.length > 0,
-    }
+    return { ...publishCounts(staged), taken: Array.isArray(taken) && taken.length > 0 }
   }
   const tagOn = ({ cluster }: Grant) => ownAgentTag(usernameOf(cluster))
 

@@ -42,7 +42,8 @@ test('only the own draft is published, or an earlier one of the operator’s own
   })
   const mixed = [...earlier, { guid: 'e', mine: true }]
   expect(adoptableGuids(mixed, 'ann - AI')).toBeNull()
-  expect(publishCounts(mixed, 'ann - AI')).toMatchObject({ updated: 1, byOthers: 4, earlier: false })
+  // Of the others one was made and removed again.
+  expect(publishCounts(mixed, 'ann - AI')).toMatchObject({ updated: 1, byOthers: 3, earlier: false })
   expect(adoptableGuids(earlier, null)).toBeNull()
 })
 

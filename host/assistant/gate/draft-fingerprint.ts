@@ -41,7 +41,9 @@ export function coveredRows(staged: unknown, ownTag: string | null = null) {
   const mine = all.filter((row) => row.mine === true)
   const earlier = ownTag ? all.filter((row) => row.modified_user === ownTag && textOrNull(row.guid)) : []
   const rows = mine.length ? mine : earlier
-  return { rows, adopted: !mine.length && earlier.length > 0, others: all.length - rows.length }
+  // What somebody made and removed again is no change, though the cluster keeps it until the next save.
+  const others = all.filter((row) => !rows.includes(row) && !(row.is_created === true && row.is_removed === true))
+  return { rows, adopted: !mine.length && earlier.length > 0, others: others.length }
 }
 
 /** The blocks of an earlier draft that this conversation may finish. */

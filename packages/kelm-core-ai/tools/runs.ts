@@ -1,7 +1,7 @@
 import { fields, guid, guids, needed, records } from '../arguments'
 import { fieldsOf, guidOf, hashesOf, namesOf, present, readBlueprint, shortened, type Row } from '../cluster/blocks'
 import { ClusterError } from '../cluster/client'
-import { Refusal } from '../refusals'
+import { Refusal, refusalAfter } from '../refusals'
 import { startsOf } from '../source-file'
 import { defineTool } from '../tool'
 import type { Cluster } from '../workshop'
@@ -113,11 +113,18 @@ export const runTools = [
     acts: 'test',
     args: { ...ARGS, cases: records('Several runs, each with its own {"body"}.') },
     async run({ cases, ...order }, { cluster, memory }) {
-      const runs = []
-      for (const { body } of cases ?? [{ body: order.body }]) {
+      const runs: Awaited<ReturnType<typeof run>>[] = []
+      const all = cases ?? [{ body: order.body }]
+      for (const { body } of all) {
         const given = { ...order, body: body as Order['body'] }
         // Read anew for each: the flow may change between two runs.
-        runs.push(await run(cluster, 'simulating', await startsFor(cluster, order), given))
+        const ran = startsFor(cluster, order).then((starts) => run(cluster, 'simulating', starts, given))
+        runs.push(
+          await ran.catch((error: unknown) => {
+            if (runs.length === 0) throw error
+            throw refusalAfter(`Only ${runs.length} of ${all.length} cases ran: see \`runs\`.`, { runs }, error)
+          }),
+        )
       }
       memory.look(order.blueprintGuid)
       return { runs, draft_checked: runs.length > 0 && runs.every((one) => one.draft_checked) }

@@ -56,7 +56,8 @@ export const snapshotTools = [
       const staged = await stagedRows(workshop, blueprintGuid, rows)
       const byHand = await workshop.memory.byHand.read(blueprintGuid)
       const others = staged
-        .filter((one) => !one.mine || Object.hasOwn(byHand, one.guid))
+        // Nothing is lost of a block that was made and removed again.
+        .filter((one) => !(one.is_created && one.is_removed) && (!one.mine || Object.hasOwn(byHand, one.guid)))
         .map(({ guid: block, name, modified_user }) => ({
           name,
           modified_user: byHand[block]?.modified_user ?? modified_user,

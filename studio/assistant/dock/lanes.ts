@@ -1,6 +1,6 @@
 import type { PublishOutcome } from '#libs/assistant/conversations'
 import type { Lifetime } from '#core/events/lifetime'
-import { assistantPublishLanes } from '#core/window/desktop'
+import { assistantCheckLanes, assistantPublishLanes } from '#core/window/desktop'
 import { shallowRef } from 'vue'
 import type { Item } from '../transcript/items'
 import type { Conversations } from './conversations'
@@ -8,6 +8,8 @@ import { createTalk } from './talk'
 import type { Thread } from './thread'
 
 const NOTE_MS = 8000
+/** While somebody goes on changing a blueprint, its drafts aren't looked at. */
+const CALM_MS = 1000
 
 function outcomeOf(answer: PublishOutcome): string {
   if (answer.ok) {
@@ -34,8 +36,19 @@ export function createLanes({
 }) {
   const note = shallowRef({ text: '', helpers: [] as readonly string[] })
   let stopNote = () => {}
+  let callOff = () => {}
+  /** Helpers whose drafts the operator wants to publish, until that has ended. */
+  const publishing = shallowRef<ReadonlySet<string>>(new Set())
+
+  /** Others may have published, discarded or changed what the helpers have left. */
+  function check(): void {
+    callOff()
+    callOff = lifetime.after(CALM_MS, () => void assistantCheckLanes(cluster, thread.talk.value.id ?? ''))
+  }
 
   return {
+    check,
+    publishing: publishing as Readonly<typeof publishing>,
     /** A line about the last publish, for some seconds, where its helpers are shown. */
     noteOn: ({ lanes }: Pick<Item<'lanes'>, 'lanes'>): string =>
       lanes.some(({ id }) => note.value.helpers.includes(id)) ? note.value.text : '',
@@ -61,7 +74,10 @@ export function createLanes({
       if (lead) void conversations.open(lead.id)
     },
     async publish(helpers: readonly string[]): Promise<void> {
+      publishing.value = new Set([...publishing.value, ...helpers])
       const answer = await assistantPublishLanes(cluster, thread.talk.value.id ?? '', [...helpers])
+      publishing.value = new Set([...publishing.value].filter((id) => !helpers.includes(id)))
+      check()
       stopNote()
       note.value = { text: outcomeOf(answer), helpers }
       stopNote = lifetime.after(NOTE_MS, () => void (note.value = { text: '', helpers: [] }))

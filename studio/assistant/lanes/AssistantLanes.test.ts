@@ -26,6 +26,8 @@ interface Helper {
   events?: readonly NewEvent[]
   end?: End
   badge?: string
+  /** The operator has asked to publish its draft. */
+  isPublishing?: true
 }
 const changed = (...guids: string[]): End => ({
   state: 'changed',
@@ -50,9 +52,10 @@ async function draw(...helpers: Helper[]) {
     ),
   ])
   const transcripts = new Map(helpers.flatMap(({ events }, at) => (events ? [[idOf(at), play(events)] as const] : [])))
+  const publishing = new Set(helpers.flatMap(({ isPublishing }, at) => (isPublishing ? [idOf(at)] : [])))
   const heard = { onStop: vi.fn(), onPublish: vi.fn(), onOpen: vi.fn(), onView: vi.fn() }
   document.body.innerHTML = '<div></div>'
-  createApp(AssistantLanes, { block: lead.items[0] as Item<'lanes'>, transcripts, ...heard }).mount('div')
+  createApp(AssistantLanes, { block: lead.items[0] as Item<'lanes'>, transcripts, publishing, ...heard }).mount('div')
   await nextTick()
   const textsOf = (selector: string) =>
     Array.from(document.querySelectorAll<HTMLElement>(selector), (found) => found.textContent.trim() || found.title)
@@ -121,4 +124,10 @@ test('offers to stop all while one works, then to publish all that are ready', a
   expect(rested.onPublish.mock.calls).toEqual([[['conv-helper000', 'conv-helper002']]])
 
   expect((await draw(ready)).textsOf('footer')).toEqual([])
+})
+
+test('a publish that was asked for is told at once, and not asked for twice', async () => {
+  const { textsOf } = await draw({ end: changed(A), isPublishing: true }, { end: changed(B) })
+  expect(textsOf('.lane-head small')).toEqual(['Getting ready to publish', '1 blueprint changed'])
+  expect(textsOf('.btn:disabled')).toEqual(['Publish', 'Publish all two'])
 })

@@ -52,7 +52,7 @@ function changedLine({ shared, badge, result }: Lane, drafts: number): string {
 }
 
 /** Where a helper is. Its own transcript knows more than its last result: it may have got another message since. */
-export function laneView(lane: Lane, transcript: Transcript | null): LaneView {
+export function laneView(lane: Lane, transcript: Transcript | null, isPublishing = false): LaneView {
   const chips: LaneView['chips'] = lane.shared ? [{ text: 'shared', tone: 'join' }] : []
   const atWork = { progress: laneProgress(transcript), answer: '', drafts: [], canStop: true }
   if (transcript?.questions.length)
@@ -76,7 +76,9 @@ export function laneView(lane: Lane, transcript: Transcript | null): LaneView {
     return { ...settled, state: 'published', line: 'Published', chips: [...chips, { text: 'published', tone: 'ok' }] }
   if (state === 'changed') {
     const ready = { text: 'ready', tone: 'ok' } as const
-    return { ...settled, state, line: changedLine(lane, drafts.length), chips: [...chips, ready], drafts }
+    // The draft is read before the operator is asked, which takes long on a slow cluster.
+    const line = isPublishing ? 'Getting ready to publish' : changedLine(lane, drafts.length)
+    return { ...settled, state, line, chips: [...chips, ready], drafts }
   }
   if (state === 'question' && draftGone) return { ...settled, state, line: DRAFT_GONE }
   if (state === 'question')

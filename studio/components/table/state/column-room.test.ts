@@ -14,16 +14,23 @@ const COLUMNS: readonly TableColumn[] = [
 ]
 const names = (columns: readonly TableColumn[]) => columns.map(({ name }) => name).join(' ')
 
-// The main column, the sorted one and the buttons stay. Others go, the last first.
+// The main column and the buttons stay. Others go, the last first, and the sorted one after all others.
 test.each([
   [undefined, ''],
   [900, ''],
   [720, 'ip'],
   [600, 'note ip'],
-  [100, 'ip_country note ip'],
+  [520, 'ip_country note ip'],
+  [100, 'ip_country note ip _meta.updated'],
 ])('with %s pixels these columns go below: %s', (pixels, below) => {
   const room = roomFor(COLUMNS, { defaultSort: '_meta.updated:desc' }, pixels)
   expect(names(room.below)).toBe(below)
   expect(room.inRow).toEqual(COLUMNS.filter((column) => !room.below.includes(column)))
   expect(room.main?.name).toBe(pixels && 'uri')
+})
+
+test('a chart beside the main text has room of its own', () => {
+  const columns: TableColumn[] = [{ name: 'title' }, { name: 'active', convert: 'boolean' }]
+  const below = (activitySparklines: boolean) => names(roomFor(columns, { activitySparklines }, 320).below)
+  expect([below(false), below(true)]).toEqual(['', 'active'])
 })

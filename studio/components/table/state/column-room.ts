@@ -10,6 +10,8 @@ const TEXT = 140
 /** An e-mail address can go on in a second line, but only behind its "@". */
 const EMAIL = 168
 const MAIN = 200
+/** Beside the text of the main column. */
+const SPARKLINE = 100
 /** The pixels in which the cells of a kind can be read, if they need another width than a text. */
 const LEAST: Partial<Record<CellKind, number>> = {
   'apihistory-code': 72,
@@ -71,7 +73,11 @@ export interface ColumnRoom {
 /** Divides columns by the room for them, in pixels. Without a number all stand in the row, as wide as the page says. */
 export function roomFor(
   columns: readonly TableColumn[],
-  { defaultSort = '', sortablecolumns = [] }: Pick<TableProps, 'defaultSort' | 'sortablecolumns'>,
+  {
+    defaultSort = '',
+    sortablecolumns = [],
+    activitySparklines = false,
+  }: Pick<TableProps, 'defaultSort' | 'sortablecolumns' | 'activitySparklines'>,
   pixels: number | undefined,
 ): ColumnRoom {
   if (pixels === undefined) return { inRow: columns, below: [] }
@@ -87,20 +93,20 @@ export function roomFor(
     return Math.max(cells, Math.ceil(as.length * HEADING.letter) + HEADING.padding + mark)
   }
   const main = columns.find(isText)
-  const widths = new Map(columns.map((column) => [column, column === main ? MAIN : least(column)]))
+  const mainWidth = activitySparklines ? MAIN + SPARKLINE : MAIN
+  const widths = new Map(columns.map((column) => [column, column === main ? mainWidth : least(column)]))
   const [sortedBy] = defaultSort.replace('.keyword', '').split(':')
   const stays = (column: TableColumn) =>
-    column === main ||
-    isOwnColumn(column.name) ||
-    column.alwaysVisible ||
-    BUTTONS[column.convert!] ||
-    column.name === sortedBy
+    column === main || isOwnColumn(column.name) || column.alwaysVisible || BUTTONS[column.convert!]
+  const isSorted = ({ name }: TableColumn) => Number(name === sortedBy)
+  // The last one first, and after all others the one that the list is sorted by.
+  const leaving = columns.filter((column) => !stays(column)).toReversed()
+  leaving.sort((one, other) => isSorted(one) - isSorted(other))
 
   const below = new Set<TableColumn>()
   let needed = [...widths.values()].reduce((sum, width) => sum + width, 0)
-  for (const column of columns.toReversed()) {
+  for (const column of leaving) {
     if (needed <= pixels) break
-    if (stays(column)) continue
     below.add(column)
     needed -= widths.get(column)!
   }
