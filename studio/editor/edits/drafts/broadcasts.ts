@@ -2,6 +2,7 @@ import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { Logger } from '#core/events/logger'
 import { shallowRef } from 'vue'
 import type { Foundation } from '../../ground/foundation'
+import { isSameWork } from '../journal/fields'
 import type { Journal } from '../journal/journal'
 import type { Lifetime } from '#core/events/lifetime'
 import { typesOf } from '../../model/component-blocks'
@@ -147,8 +148,9 @@ export function createBroadcasts(options: BroadcastsOptions) {
     // Against this device's old copy nothing can be told. What is lost since then is told when the blocks are there.
     if ((source !== 'colleague' && source !== 'cluster') || state.servingFromCache) return null
     const shown = blocks.records.get(guid)
-    // The canvas may show edits that a colleague is about to write back.
-    const stored = writes.isPending(guid) ? shown : (writes.storedCopy(guid) ?? shown)
+    // The canvas may show edits that a colleague is about to write back, and places that the cluster has found itself.
+    const isShown = writes.isPending(guid) || (shown && block && isSameWork(shown, block))
+    const stored = isShown ? shown : (writes.storedCopy(guid) ?? shown)
     if (stored && shown && !state.timelineMode) return newsOf(foreignChange(change, source), stored, block)
     // A colleague edited the block at the moment in which its removal was saved.
     const isBack = block && source === 'colleague' && authors.hasRemoved(guid)

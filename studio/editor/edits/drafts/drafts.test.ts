@@ -858,6 +858,18 @@ test('unsaved work that a restored snapshot replaces is told once, but not after
   expect(notices).toEqual([expect.stringMatching(/^ines went back .* and 2 more, .* are gone/)])
 })
 
+test('a save right after a layout, which the cluster writes itself, is no return to a snapshot', async () => {
+  const { blocks, edit, hear, notices, requests } = setUp()
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  const placed = { value: 'mine', position: [700, 500] as const }
+  blocks.put([block('a', { ...placed, modified_user: 'me' })])
+  await hear('updated', 'system', block('a', placed))
+  // Nor is the cluster asked who did it.
+  expect([notices, requests.length]).toEqual([[], 1])
+})
+
 test("work that an agent had built on and gives back is the operator's alone", async () => {
   const { drafts, hear } = setUp()
   const by = (modified_user: string) => block('a', { value: 'hers', modified_user })
