@@ -2,7 +2,7 @@ import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { Logger } from '#core/events/logger'
 import { shallowRef } from 'vue'
 import type { Foundation } from '../../ground/foundation'
-import { isSameWork } from '../journal/fields'
+import { isSameWork, type FieldChange } from '../journal/fields'
 import type { Journal } from '../journal/journal'
 import type { Lifetime } from '#core/events/lifetime'
 import { typesOf } from '../../model/component-blocks'
@@ -132,14 +132,17 @@ export function createBroadcasts(options: BroadcastsOptions) {
     if (before) write([{ before, after: shown ?? { ...before, is_removed: true } }])
   }
 
+  const knownOf = (guid: string) => ({
+    isOwn: (value: FieldChange) => authors.hasSet(guid, value),
+    saved: journal.savePoint.savedCopy(guid),
+  })
   const foreignChange = ({ method, guid }: HeardChange, source: Source): ForeignChange => ({
     method,
     isSystem: isFromCluster(source),
     username: username(),
     hasOwnWork: contributors.hasOwnWork(guid),
     isBehind: blocks.records.get(guid) === behind.get(guid),
-    isOwn: (value) => authors.hasSet(guid, value),
-    saved: journal.savePoint.savedCopy(guid),
+    ...knownOf(guid),
   })
 
   /** What the operator has to hear of a change that comes to the canvas. */
@@ -340,7 +343,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
       const isNews = ([guid, shown]: [string, Shown]) => asked.get(guid) === shown && !toldOf.has(shown)
       const own = [...blocks.records].filter((one) => isNews(one) && isOwn(one[0]))
       const newsOfOwn = own.map(([guid, shown]) => {
-        return [guid, newsOfUnheard(shown, read.get(guid) ?? null, journal.savePoint.savedCopy(guid))] as const
+        return [guid, newsOfUnheard(knownOf(guid), shown, read.get(guid) ?? null)] as const
       })
       const lost = newsOfOwn.filter(([, one]) => one)
       for (const [guid] of lost) toldOf.add(asked.get(guid)!)

@@ -4,7 +4,7 @@ import { tellWindows } from '#core/blueprints/blueprint-channel'
 import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { isObject, textOf } from '#libs/values'
 import type { Foundation } from '../../ground/foundation'
-import { isSameWork, isWorkOn, type FieldChange } from '../journal/fields'
+import { diffWork, isSameValue, isSameWork, isWorkOn, type FieldChange } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
 import { isTakenBack } from '../../model/wire-rules'
 import { wiredGuids } from '../../model/wires'
@@ -100,7 +100,7 @@ export function newsOf(change: ForeignChange, shown: Shown, next: Theirs | null)
     return isOwnRemoval && isWorkedOn(next) ? { kind: 'stays', who: next.modified_user } : null
   }
   if (!hasOwnWork || (!next && (isOwnRemoval || isTakenBack(shown) || !isWorkedOn(shown)))) return null
-  if (change.isBehind) return newsOfUnheard(shown, next, saved)
+  if (change.isBehind) return newsOfUnheard(change, shown, next)
   // A draft is reset or saved by whoever wrote it last.
   if (next && isSameWork(shown, next))
     return isSystem && !isBy(shown, username) ? { kind: 'saved', who: shown.modified_user } : null
@@ -138,12 +138,21 @@ export const newsOfLost = (who: string | undefined, values: readonly unknown[]):
   values.length ? { kind: 'overridden', who, was: firstText(values), tells: 'replaced' } : null
 
 /**
- * The news of unsaved work that was reset or removed while there was no connection. The cluster doesn't say by whom.
+ * The news of work that was taken back or removed while there was no connection. The cluster doesn't say by whom.
  */
-export function newsOfUnheard(shown: Shown, next: Theirs | null, saved: ActionRecord | undefined): News | null {
-  const isReset = next && saved && !next.is_removed && isSameWork(saved, next) && !isSameWork(shown, next)
-  const isLost = next && !isTakenBack(next) ? isReset : !shown.is_removed
-  return isLost ? { kind: 'unheard', who: SOMEBODY } : null
+export function newsOfUnheard(
+  { saved, isOwn }: Pick<ForeignChange, 'saved' | 'isOwn'>,
+  shown: Shown,
+  next: Theirs | null,
+): News | null {
+  const lost: News = { kind: 'unheard', who: SOMEBODY }
+  if (!next || isTakenBack(next)) return shown.is_removed ? null : lost
+  if (!saved || next.is_removed) return null
+  const changes = diffWork(shown, next)
+  /** A colleague who had not heard of the operator's edit may have saved the block without it. */
+  const isBack = ({ key, previousValue, newValue }: FieldChange) =>
+    isSameValue(saved[key], newValue) && isOwn?.({ key, newValue: previousValue })
+  return (changes.length && isSameWork(saved, next)) || changes.some(isBack) ? lost : null
 }
 
 /** Tells the news. A click on a notice leads to its blocks, since many of them are called the same. */

@@ -287,6 +287,49 @@ test('a value that others went back to and saved while there was no connection s
   expect(blocks.records.get('a')).toMatchObject({ value: 'mine', note: 'first' })
 })
 
+test.each([
+  ['is put back where others can say that', true],
+  ['is told as lost where nobody can', false],
+])('an edit that a colleague had not heard of, and saved the block without, %s', async (_, isKnown) => {
+  const { drafts, edit, hub, journal, notices, requests, told } = setUp()
+  journal.savePoint.put(block('a'))
+  edit('a', 'mine')
+  await pass()
+  drafts.toldEdits.hear({ websocket_id: 'mine', message: told[0]!.message })
+  await requests[0]!.answer()
+  hub.emit('connection:state', 'closed')
+  hub.emit('connection:state', 'open')
+  const reading = drafts.readBetweenWrites(async () => [block('a', { note: 'theirs' })])
+  await pass(0)
+  const edits = [{ sender: 'theirs', fields: { note: hashOf(JSON.stringify('theirs')) }, age: 0 }]
+  if (isKnown) drafts.toldEdits.hearAnswer({ message: { to: 'mine', blocks: [{ guid: 'a', edits }] } })
+  await pass(300)
+  await reading
+  await pass(10_000)
+  expect(requests.slice(1).map(({ body }) => body)).toMatchObject(isKnown ? [[{ value: 'mine', note: 'theirs' }]] : [])
+  expect(notices).toEqual(isKnown ? [] : [expect.stringMatching(/no connection .* was changed back/)])
+})
+
+test.each([
+  ['heard after the cluster has answered', true],
+  ['heard before, and found again after a lost connection', false],
+])('an edit that reached the cluster without an answer outlives what was sent before it: %s', async (_, isAnswered) => {
+  const editor = setUp()
+  const { drafts, edit, hear, requests } = editor
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.fail(new NoAnswerError())
+  await readRows(editor, block('a', { value: 'mine', modified_user: 'me' }))
+  await pass()
+  if (isAnswered) await requests[1]!.answer()
+  else await requests[1]!.fail(new NoAnswerError())
+  drafts.broadcastLeft({ websocket_id: 'theirs' })
+  await hear('updated', 'theirs', THEIRS)
+  if (!isAnswered) await readRows(editor, THEIRS)
+  await pass()
+  expect(requests[2]!.body).toMatchObject([{ value: 'mine', label: 'theirs' }])
+})
+
 test('so is each of several that come late', async () => {
   const { edit, hear, requests, valueOf } = setUp()
   for (const [at, value] of ['first', 'second', 'new'].entries()) {

@@ -76,7 +76,7 @@ export function createStoredCopies(toldEdits: Pick<ToldEdits, 'begin' | 'isNewer
     const { guid } = _meta
     const all = copies.get(guid)!
     const isTheirs = (one: StoredCopy) =>
-      one.sender === sender || (!one.isOwn && author !== undefined && one.copy.modified_user === author)
+      !one.isOwn && (one.sender === sender || (author !== undefined && one.copy.modified_user === author))
     const since = (first: number) => all.slice(Math.max(first, 0)).filter(mayBeBase).toReversed()
     const both = ({ copy, complete }: StoredCopy) => [complete, copy]
     if (sender === undefined) return () => since(all.length - 1).flatMap(both)
@@ -127,7 +127,7 @@ export function createStoredCopies(toldEdits: Pick<ToldEdits, 'begin' | 'isNewer
     // A late write from here is nobody else's change, and yet the cluster has it.
     const isLate = givenUp.some(({ copy }) => !diffFields(copy, theirs).length)
     const { complete } = isLate ? trace(theirs, sender) : traced
-    add(theirs, complete, sender)
+    add(theirs, complete, sender, isLate)
     if (bases.has(guid)) bases.set(guid, complete)
     return traced
   }

@@ -95,6 +95,38 @@ test('who was away at the same time passes on nothing that was only found', asyn
   expect(mine!.isNewer(noted('first'), UNHEARD, 'note', 'second')).toBe(false)
 })
 
+test('who was away as well and has heard less does not change the order of what is known here', async () => {
+  const { open, leave, comeBack } = setUp()
+  const [mine] = ['mine', 'ines'].map(open)
+  mine!.tell([{ base: noted('first'), copy: noted('second') }])
+  leave('ines')
+  mine!.tell([{ base: noted('second'), copy: noted('third') }])
+  leave('mine')
+  const back = comeBack('ines')
+  await vi.advanceTimersByTimeAsync(300)
+  await back
+  await comeBack('mine')
+  expect(mine!.isNewer(noted('second'), UNHEARD, 'note', 'third')).toBe(false)
+})
+
+test('nor does who has only found in a late write what was told long before', async () => {
+  const { open, leave, comeBack } = setUp()
+  const [mine, ines] = ['mine', 'ines'].map(open)
+  leave('ines')
+  mine!.tell([{ base: noted('first'), copy: noted('second') }])
+  leave('mine')
+  const back = comeBack('ines')
+  await vi.advanceTimersByTimeAsync(300)
+  await back
+  await comeBack('mine')
+  mine!.tell([{ base: noted('second'), copy: noted('first') }])
+  await vi.advanceTimersByTimeAsync(5000)
+  ines!.note(noted('first'), noted('second'), 'mine')
+  leave('mine')
+  await comeBack('mine')
+  expect(mine!.isNewer(noted('second'), UNHEARD, 'note', 'first')).toBe(false)
+})
+
 test('when the connection is lost again while the others are asked, the next one asks for all that time', async () => {
   const { open, leave, comeBack } = setUp()
   const [ines, mine] = ['ines', 'mine'].map(open)
@@ -122,4 +154,18 @@ test('who has heard it from the others passes it on', async () => {
   leave('ines')
   await comeBack('mine')
   expect(mine!.isNewer(noted('first'), UNHEARD, 'note', 'second')).toBe(false)
+})
+
+test('what is passed on keeps its time: a reset takes back nothing that was told after it', async () => {
+  const { open, leave, comeBack } = setUp()
+  const [ines, mine] = ['ines', 'mine', 'tomas'].map(open)
+  leave('tomas')
+  for (const one of [ines, mine]) one!.note(noted('second'), noted('first'), undefined)
+  await vi.advanceTimersByTimeAsync(5000)
+  ines!.tell([{ base: noted('first'), copy: noted('third') }])
+  await comeBack('tomas')
+  leave('ines')
+  leave('mine')
+  await comeBack('mine')
+  expect(mine!.isNewer(noted('first'), UNHEARD, 'note', 'third')).toBe(false)
 })

@@ -1,4 +1,4 @@
-import { recordsIn } from '#components/format/row'
+import { numberOf, recordsIn } from '#components/format/row'
 import { tellWindows, updatesOf } from '#core/blueprints/blueprint-channel'
 import { untilHeard } from '#core/cluster/channels'
 import { NoAnswerError } from '#core/cluster/cluster-rest'
@@ -28,6 +28,8 @@ export const UNHEARD = Symbol('unheard')
 const REMEMBERED = 100
 /** So long other windows are waited for after a lost connection. */
 const ANSWER_MS = 300
+/** All windows hear of an edit within this time, and notice a lost connection. */
+const MOMENT_MS = 1000
 
 const shortForm = (value: unknown): number => hashOf(JSON.stringify(value) ?? '')
 const fieldsOf = (changes: readonly FieldChange[]) =>
@@ -42,8 +44,11 @@ function lastSet(edits: readonly ToldEdit[], key: string, value: unknown): numbe
 /** Whether the copy has all that was set in the edit. */
 const isHeldBy = (copy: Partial<ActionRecord>, { fields }: ToldEdit): boolean =>
   Object.entries(fields).every(([key, short]) => shortForm(copy[key]) === short)
+/** Whether two windows know the same edit. Its window may set the same again later. */
 const isSameEdit = (one: ToldEdit, other: ToldEdit): boolean =>
-  one.sender === other.sender && JSON.stringify(one.fields) === JSON.stringify(other.fields)
+  one.sender === other.sender &&
+  Math.abs(one.at - other.at) < MOMENT_MS &&
+  JSON.stringify(one.fields) === JSON.stringify(other.fields)
 
 /**
  * Windows tell each other what they are about to write. A block is written whole, and its copy alone doesn't say which
@@ -77,11 +82,16 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
     told.set(guid, edits.slice(-REMEMBERED))
   }
 
-  /** Puts what was told meanwhile behind what was known before. */
+  /** Puts what was told meanwhile behind what was known before. Another window may know less than this one. */
   function insert(guid: string, missed: readonly ToldEdit[], since: number): void {
-    const known = (told.get(guid) ?? []).filter((edit) => !missed.some((other) => isSameEdit(edit, other)))
-    const isBefore = ({ at }: ToldEdit) => at <= since
-    told.set(guid, [...known.filter(isBefore), ...missed, ...known.filter((edit) => !isBefore(edit))])
+    const edits = [...(told.get(guid) ?? [])]
+    let place = edits.findLastIndex(({ at }) => at <= since) + 1
+    for (const edit of missed) {
+      const known = edits.findIndex((other) => isSameEdit(edit, other))
+      if (known < 0) edits.splice(place++, 0, edit)
+      else place = Math.max(place, known + 1)
+    }
+    told.set(guid, edits)
   }
 
   return {
@@ -192,8 +202,8 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
       closedAt = undefined
       isCaughtUp = missed !== undefined
       for (const { guid, edits } of missed ?? []) {
-        const read = recordsIn(edits).flatMap(({ sender, fields }) =>
-          isObject(fields) ? { sender: sender ?? undefined, fields, at: Date.now() } : [],
+        const read = recordsIn(edits).flatMap(({ sender, fields, age }) =>
+          isObject(fields) ? { sender: sender ?? undefined, fields, at: Date.now() - numberOf(age) } : [],
         )
         begin(blocks.records.get(textOf(guid)))
         insert(textOf(guid), read, since)
@@ -204,13 +214,13 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
       // Who was away as well doesn't know it.
       if (!isObject(message) || to === cluster.websocket_id || closedAt !== undefined) return
       // The connection was lost a moment before its window noticed.
-      const since = Date.now() - Number(message.away) - 1000
+      const since = Date.now() - Number(message.away) - MOMENT_MS
       const missed = [...told].map(([guid, edits]) => ({
         guid,
-        // What was only found after a lost connection may be older than what was told.
+        // What was only found in a copy may be older than what was told. No window tells what the cluster itself does.
         edits: edits
-          .filter(({ at, sender }) => at > since && sender !== UNHEARD)
-          .map(({ sender, fields }) => ({ sender: typeof sender === 'string' ? sender : null, fields })),
+          .filter(({ at, sender, isFound }) => at > since && (!isFound || sender === undefined))
+          .map(({ sender, fields, at }) => ({ sender: sender ?? null, fields, age: Date.now() - at })),
       }))
       say('edits-told', { to, blocks: missed.filter(({ edits }) => edits.length) })
     },

@@ -308,7 +308,7 @@ export function createWrites(options: WritesOptions) {
         overLate.push({ before, after })
         return []
       }
-      const mended = before.modified_user ? stored.withOwn(before) : before
+      const mended = stored.withOwn(before)
       return mended === before ? [] : { before, after: signed(components.rebuilt(mended, before)) }
     })
     blocks.put(changes.map(({ after }) => after))
