@@ -127,6 +127,52 @@ it('far out too what is selected tells its name, up to the next that is selected
   expect(texts([row[0]!, row[2]!])).toEqual(['Create-document', 'Log'])
 })
 
+it('all that a selected block says lies within its outline, and nothing else does', () => {
+  const page = block(0, 0, 'UI page', { isStart: true, settings: [{ text: 'portal/profile' }] })
+  const neighbours = [block(250, 0, 'Show-page'), block(250, 20, 'GET', { isStart: true })]
+  const cases: [selected: DrawnBlock, zoom: number][] = [
+    [page, 0.15],
+    [page, 0.3],
+    [block(0, 0, 'Translated text'), 0.15],
+    [block(0, 0, 'Parameter-of-a-request'), 0.15],
+  ]
+  for (const [selected, zoom] of cases) {
+    const blocks = [selected, ...neighbours]
+    const { names, arrowed } = paintNames(blocks, zoom, [selected])
+    const { width, height } = names.cardSize(selected)
+    const isWithin = ({ left, top }: { left: number; top: number }) => left < width * zoom && top < height * zoom
+    const labels = labelsOf(blocks, zoom, widthOf, [], [selected])
+    const own = labels.filter(({ block }) => block === selected)
+    expect(Math.max(...own.map(({ text, left }) => left + widthOf(text)))).toBeLessThan(width * zoom)
+    expect(labels.filter(isWithin)).toEqual(own)
+    expect(arrowed.filter((x) => x > 0 && x < width * zoom)).toEqual([])
+  }
+})
+
+it('the name of a flow’s start ends before a block that was refused, where that has a name too', () => {
+  const refused = block(250, 0, 'Log')
+  Object.assign(refused.shape, { invalid: true })
+  expect(shown([start, refused], 0.2)).toEqual(['POST-endpoint 48', 'Log 26'])
+  expect(shown([start, refused], 0.1)).toEqual(['POST-endpoint 86'])
+})
+
+it('a note grows with its text until its element comes, and tells where a long one goes on', () => {
+  const note = (value: string) => {
+    const shape = { valueBox: { field: 'value' } }
+    const one = block(0, 0, '')
+    return { ...one, record: { type: 'comment_block', value }, shape: { ...one.shape, ...shape } } as never
+  }
+  const question = note('Should the carrier hear of new orders too?')
+  for (const zoom of [0.33, 0.49]) {
+    const lines = labelsOf([question], zoom, widthOf)
+    expect(lines.map(({ text }) => text)).toEqual(['Should the carrier', 'hear of new orders too?'])
+    const ends = lines.map(({ text, left }) => left + widthOf(text))
+    expect(Math.max(...ends)).toBeLessThan(paintNames([question], zoom).names.cardSize(question).width * zoom)
+    expect(lines.filter(({ text, left, right }) => right - left < widthOf(text))).toEqual([])
+  }
+  expect(shown([note('Where it goes. '.repeat(9))], 0.4).at(-1)).toContain('…')
+})
+
 it('of two blocks that overlap, the upper one has its own name on its head', () => {
   const names = labelsOf([block(100, 0, 'Change-object'), block(40, 20, 'Storage')], 0.3, widthOf)
   expect(names.map(({ text, left, right }) => [text, left, Math.round(right)])).toEqual([
@@ -180,7 +226,7 @@ it('leaves a gap in front of another flow', () => {
   expect(shown([row[0]!, other], 0.24)).toEqual(['GET-endpoint 80', 'Create-document 50'])
 })
 
-function paintNames(blocks: DrawnBlock[], zoom: number) {
+function paintNames(blocks: DrawnBlock[], zoom: number, over: DrawnBlock[] = []) {
   const filled: { left: number; right: number; color: unknown }[] = []
   const arrowed: number[] = []
   const brush = {
@@ -198,7 +244,7 @@ function paintNames(blocks: DrawnBlock[], zoom: number) {
       filled.push({ left, right: left + width, color: brush.fillStyle }),
   }
   const names = createBlockNames()
-  names.place(brush as never, blocks, zoom)
+  names.place(brush as never, blocks, zoom, over)
   names.paint(brush as never, zoom, {} as never)
   return { names, filled, arrowed }
 }

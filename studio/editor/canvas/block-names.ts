@@ -51,7 +51,7 @@ export interface Label extends Box {
   readonly block: DrawnBlock
   readonly text: string
   readonly isTitle: boolean
-  /** Nothing stands beside the name, so its block can be painted as wide down to its bottom. */
+  /** Nothing is in the way beside the name, so its block can be painted as wide down to its bottom. */
   readonly isWhole: boolean
   /** The name stands above a frame's title that covers its block, which is painted around the name alone. */
   readonly isLifted?: boolean
@@ -84,19 +84,24 @@ function halves(text: string): string[] {
 const constantRow = (block: DrawnBlock): number =>
   startsFlow(block) && !block.shape.settings.length ? block.shape.in.findIndex((pin) => pin.inline) : -1
 
+const readable = (text: string): string => (text.length > READ ? `${beginOf(text, READ)}…` : text)
+
 /** A block's name, and below it what people have chosen or typed: that tells one "Storage" from the next. */
 function linesOf(block: DrawnBlock): string[] {
   const { record, shape } = block
   const { name } = shape.fromAfar
   const [comment] = commentsOf(record)
   if (record.type === 'comment_warning_icon') return []
-  if (record.type === 'comment_chat') return comment ? [textOf(comment.text).slice(0, READ)] : []
+  if (record.type === 'comment_chat') return comment ? [readable(textOf(comment.text))] : []
   const typed = shape.valueBox && textOf(record[shape.valueBox.field])
-  if (typed && record.type.startsWith('comment_')) return [typed.slice(0, READ)]
+  if (typed && record.type.startsWith('comment_')) return [readable(typed)]
   const set = shape.settings.find((line) => !line.isLabel && !line.isEmpty && !line.isNeeded && !('value' in line))
   const chosen = typed || set?.text || textOf(shape.in[constantRow(block)]?.inline?.value)
-  return !chosen || isNamedFunction(record) ? [name] : [name, chosen.slice(0, READ)]
+  return !chosen || isNamedFunction(record) ? [name] : [name, readable(chosen)]
 }
+
+/** Pins show where a block ends, so it is painted no larger than it is. Notes have none. */
+const showsPins = (block: DrawnBlock, zoom: number) => zoom >= DETAILED && !isNote(block)
 
 const isFlow = ({ type }: { type: string }) => type === 'flow'
 const startsFlow = ({ shape }: DrawnBlock): boolean => shape.out.some(isFlow) && !shape.in.some(isFlow)
@@ -113,7 +118,7 @@ const titlesIn = (frames: readonly DrawnBlock[], zoom: number): Box[] =>
  * The names that fit at this zoom. Each is cut to the room that those before it have left: names of blocks that lie
  * over others come first, then those of blocks that start a flow. How far a name reaches:
  * - of a block in `over`, which lie over all others: to the next of them;
- * - of a block that starts a flow: over its neighbours, to the next flow;
+ * - of a block that starts a flow: over its neighbours, to the next flow, and where all have names to a refused block;
  * - of any other: to the end of its block, and of the free ground beside it.
  * No name leaves the frame that its block stands in, nor covers a block that lies over its own.
  */
@@ -150,7 +155,7 @@ export function labelsOf(
     const left = leftOf(block)
     const edge = { left, right: left, top: block.y * zoom, bottom: bottomOf(block) }
     edges.add(edge)
-    if (starts.has(block)) flows.add(edge)
+    if (starts.has(block) || (block.shape.invalid && zoom >= NAMED)) flows.add(edge)
     if (raised.has(block)) lifted.add(edge)
     grounds.add({ ...edge, right: (block.x + block.shape.width) * zoom })
   }
@@ -210,10 +215,10 @@ export function labelsOf(
   }
 
   let asked = { left: NaN, top: 0, bottom: 0, room: 0 }
-  /** How wide a block's card can be if its name begins here. With pins it is no wider than the block. */
+  /** How wide a block's card can be if its name begins here. Where pins are drawn it is no wider than the block. */
   function cardOf(block: DrawnBlock, place: Omit<Box, 'right'>): number {
     const own = (block.x + block.shape.width) * zoom - place.left
-    if (zoom >= DETAILED) return own + GAP
+    if (showsPins(block, zoom)) return own + GAP
     const whole = { left: place.left, top: block.y * zoom, bottom: Math.max(place.bottom, bottomOf(block)) }
     // Each line of a name asks for the same card.
     const isSame = whole.left === asked.left && whole.top === asked.top && whole.bottom === asked.bottom
@@ -242,8 +247,9 @@ export function labelsOf(
     const between = names.room(place)
     if (between < least) return false
     const card = cardOf(block, place)
-    const wanted = Math.max(needed, Math.min(wide, card))
-    const whole = Math.min(wanted, between, Math.max(card, reachOf(block, place)))
+    const reach = Math.max(card, reachOf(block, place))
+    const wanted = Math.max(needed, Math.min(wide, raised.has(block) ? reach : card))
+    const whole = Math.min(wanted, between, reach)
     if (whole < least) return false
     const frame = frameOf(block)
     const below = bottom - bottomOf(block)
@@ -259,7 +265,8 @@ export function labelsOf(
     if (width < least) return false
     const beyond = left + width - right
     const rest = { left: right, top: bottom, bottom: bottomOf(block) }
-    const isWhole = isTitle && left <= block.x * zoom && (beyond <= 0 || grounds.room(rest) >= beyond)
+    const others = raised.has(block) ? lifted : grounds
+    const isWhole = isTitle && left <= block.x * zoom && (beyond <= 0 || others.room(rest) >= beyond)
     const label = { ...place, left, right: left + width, block, text, isTitle, isWhole }
     labels.push(label)
     names.add(label)
@@ -355,6 +362,8 @@ export function labelsOf(
     for (const block of some) names.add(placeOf(block))
   }
   putAbove(over)
+  // A selected block covers its neighbours as far as its name reaches.
+  for (const { block, left, right, isWhole } of labels) if (isWhole) names.add({ ...placeOf(block), left, right })
   for (const block of [...upper].toReversed()) putAbove([block])
   putAll(blocks.filter((block) => !raised.has(block) && !upper.has(block)))
   return labels
@@ -404,6 +413,8 @@ export function createBlockNames() {
   /** Blocks that start a flow, each with the first line of its name if that had room. */
   let starts: readonly { readonly block: DrawnBlock; readonly name?: Label }[] = []
   const larger = new Map<DrawnBlock, CardSize>()
+  /** The ground that selected blocks cover. */
+  let covered = createPlaces()
 
   const measure = (brush: Brush) => (text: string) => {
     let width = widths.get(text)
@@ -450,9 +461,8 @@ export function createBlockNames() {
     for (const { block, isWhole, isLifted, left, right, top, bottom } of labels) {
       const [end, low] = [right / zoom - block.x, bottom / zoom - block.y]
       if (isLifted) larger.set(block, { above: block.y - top / zoom, width: end, height: low })
-      // Further out the prepared picture shows blocks in their own size, but for the outlines of selected ones. Closer up
-      // pins show where a block ends.
-      if (isLifted || (zoom < FAR && !raised.has(block)) || zoom >= DETAILED) continue
+      // Further out the prepared picture shows blocks in their own size, but for the outlines of selected ones.
+      if (isLifted || (zoom < FAR && !raised.has(block)) || showsPins(block, zoom)) continue
       const { width, height, before = 0 } = cardSize(block)
       const reach = isWhole ? block.x - left / zoom : 0
       if (reach > before || (isWhole && end > width) || low > height)
@@ -461,6 +471,12 @@ export function createBlockNames() {
           width: isWhole ? Math.max(width, end) : width,
           height: Math.max(height, low),
         })
+    }
+    covered = createPlaces()
+    for (const block of over) {
+      const { width, height, before = 0 } = cardSize(block)
+      const { x, y } = block
+      covered.add({ left: (x - before) * zoom, top: y * zoom, right: (x + width) * zoom, bottom: (y + height) * zoom })
     }
   }
   const cardSize = (block: DrawnBlock): CardSize => larger.get(block) ?? block.shape
@@ -534,11 +550,13 @@ export function createBlockNames() {
       if (name && name.top > block.y * zoom) continue
       const left = Math.min(name?.left ?? Infinity, block.x * zoom)
       const middle = name ? name.bottom - LINE / 2 : (block.y + block.shape.height / 2) * zoom
+      const place = { left: left - ARROW, top: middle - ARROW / 2, bottom: middle + ARROW / 2 }
+      if (covered.room(place) < ARROW - 1) continue
       brush.globalAlpha = strengthOf(block)
       brush.beginPath()
-      brush.moveTo(left - ARROW, middle - ARROW / 2)
+      brush.moveTo(place.left, place.top)
       brush.lineTo(left - 1, middle)
-      brush.lineTo(left - ARROW, middle + ARROW / 2)
+      brush.lineTo(place.left, place.bottom)
       brush.fill()
     }
   }

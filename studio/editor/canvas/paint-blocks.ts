@@ -121,8 +121,10 @@ function paintCards(
     // Translucent cards are one shape: overlaps would show.
     const fill = (heightOf: (block: DrawnBlock) => number, corners: number | number[]) => {
       brush.beginPath()
-      for (const block of same)
-        brush.roundRect(block.x + EDGE, block.y + EDGE, sizeOf(block).width - 2 * EDGE, heightOf(block) - EDGE, corners)
+      for (const block of same) {
+        const [left, top, width] = cardBox(block, sizeOf(block), EDGE)
+        brush.roundRect(left, top, width, heightOf(block) - EDGE, corners)
+      }
       brush.fill()
     }
     fill((block) => sizeOf(block).height - EDGE, ROUND)
@@ -130,9 +132,10 @@ function paintCards(
     fill(({ shape }) => headHeight(shape), [ROUND, ROUND, 0, 0])
     const near = nearness(zoom)
     brush.fillStyle = mixed(color, 0.6 - 0.5 * near, 8 + 12 * near, 0.96)
-    for (const { x, y, shape } of same) {
-      const head = headHeight(shape)
-      brush.fillRect(x + GLASS, y + head, shape.width - 2 * GLASS, shape.height - head - EDGE)
+    for (const block of same) {
+      const [left, , width] = cardBox(block, sizeOf(block), GLASS)
+      const head = headHeight(block.shape)
+      brush.fillRect(left, block.y + head, width, block.shape.height - head - EDGE)
     }
   }
 }
