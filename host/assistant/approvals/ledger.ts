@@ -97,8 +97,8 @@ export function createApprovals({
     return entry
   }
 
-  function cancel(conversation: string): number {
-    const questions = openOf(conversation)
+  function cancel(conversation: string, kinds?: readonly ApprovalKind[]): number {
+    const questions = openOf(conversation).filter(({ kind }) => kinds?.includes(kind) ?? true)
     for (const question of questions) question.end('cancelled')
     return questions.length
   }
@@ -136,7 +136,7 @@ export function createApprovals({
     /** Takes one question back. */
     withdraw: (id: string): void => open.get(id)?.end('cancelled'),
     forgetFinished: (conversation: string): void => void outcomes.delete(conversation),
-    /** Answers how many questions were open. */
+    /** Of all kinds, unless some are named. Answers how many questions were open. */
     cancel,
     end(conversation: string): void {
       cancel(conversation)

@@ -198,12 +198,16 @@ export function createAssistant(options: AssistantOptions) {
     instructionsFor: ({ cluster }) => `These tools act on the KELM cluster ${cluster}.`,
     listTools: gate.listTools,
     async callTool(grant, name, args) {
+      const { cluster, conversation } = grant
       // Until then nobody knows what the engine was started with.
-      if (!runner.isVerified(grant.conversation))
-        throw new Error('The assistant is still starting. Try again in a moment.')
+      if (!runner.isVerified(conversation)) throw new Error('The assistant is still starting. Try again in a moment.')
       // An engine may go on after a stop, or between two messages.
-      if (!runner.mayAct(grant.conversation)) throw new Error(STOPPED)
-      return gate.callTool(grant, name, args)
+      if (!runner.mayAct(conversation)) throw new Error(STOPPED)
+      return gate.callTool(grant, name, args).finally(() => {
+        // The operator has answered after the turn: nothing else ends what pages show as running.
+        if (runner.isLive(conversation) && !runner.busy(conversation))
+          emit(cluster, conversation, { type: 'studio-run-done' })
+      })
     },
   })
 

@@ -11,24 +11,31 @@ vi.mock('./route', () => import('./test-route'))
 const [A, B, C] = 'abc'.split('').map(guid) as [string, string, string]
 const job = (title: string, brief: string, ...blueprints: string[]) => ({ title, brief, blueprints })
 
-/** A studio in which a message is a list of jobs to hand out, or lines of what to do: "stage", "publish" or "say". */
+/**
+ * A studio in which a message is a list of jobs to hand out, or lines of what to do: "stage", "publish" or "say"; "ask" is a
+ * publish whose answer nobody waits for.
+ */
 function start(options: Partial<AssistantOptions> = {}) {
   const world = createWorld()
   /** What came of handing out jobs, in the words that the engine got. */
   const told: string[] = []
   const turns: Turn[] = []
   const tools: Record<string, string> = { stage: 'stage_flow', publish: 'publish_staged' }
+  const until = async <T>(look: () => T): Promise<T> => vi.waitFor(look, { interval: 5 })
   world.play = async (turn) => {
     turns.push(turn)
     if (turn.text.startsWith('{')) return void told.push(await turn.call('helpers_start', JSON.parse(turn.text)))
     for (const line of turn.text.split('\n')) {
       const [does = '', what = ''] = line.split(/ (.*)/)
       if (does === 'say') turn.say(what)
+      if (does === 'ask') {
+        void turn.call('publish_staged', { blueprintGuid: what })
+        await until(() => expect(heard(world, 'approval-needed').at(-1)!.approval.kind).toBe('publish'))
+      }
       if (tools[does]) turn.say(await turn.call(tools[does], { blueprintGuid: what }))
     }
   }
   let studio = world.openStudio(options)
-  const until = async <T>(look: () => T): Promise<T> => vi.waitFor(look, { interval: 5 })
   return {
     world,
     told,
@@ -92,6 +99,15 @@ test('helpers change what is theirs, and one yes publishes what they have left',
   expect([...world.staged.values()].every((left) => !left.size)).toBe(true)
   expect(await studio().publishLanes(CLUSTER, lead, helpers)).toEqual({ ok: false, reason: 'nothing' })
   expect((await answer(helpers[0]!, `stage ${A}`)).state).toBe('changed')
+})
+
+test('a helper’s question ends with its work, and its lane has the draft', async () => {
+  const { world, studio, handOut } = start()
+  world.decide = (kind) => (kind === 'publish' ? null : true)
+  const { lead, helpers } = await handOut(job('Orders', `stage ${A}\nask ${A}`, A))
+  expect(heard(world, 'approval-settled').map(({ decision }) => decision)).toEqual(['approved', 'cancelled'])
+  await vi.waitFor(() => expect(world.engines.has(helpers[0]!)).toBe(false))
+  expect(await studio().publishLanes(CLUSTER, lead, helpers)).toEqual({ ok: true, published: 1, failed: 0 })
 })
 
 test('what a helper has left is not lost while the cluster is away, and free when it was ended by hand', async () => {

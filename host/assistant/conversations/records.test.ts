@@ -59,6 +59,19 @@ test('a conversation is there in the next run, ended, and for its own user alone
   expect(next.has('a', id(1))).toBe(true)
 })
 
+test('the conversation in which something was said last comes first, whichever engine has ended since', () => {
+  const { open } = disk()
+  const records = open()
+  for (const number of [1, 2]) {
+    records.create('a', id(number))
+    records.append('a', id(number), said('Find the orders'), true)
+  }
+  const before = records.list('a')
+  expect(before.map((one) => one.id)).toEqual([id(2), id(1)])
+  records.append('a', id(1), { type: 'conversation-ended' }, true)
+  expect([records.list('a'), open().list('a')]).toEqual([before, before])
+})
+
 test('a conversation with damaged and endless events goes on with the newest', () => {
   const { open, stored } = disk()
   const events = [...Array.from({ length: 200_000 }, () => answered('a')), { type: 'queue-cleared' }, said('Go on')]

@@ -1,4 +1,4 @@
-import type { NewEvent, StoredEvent } from '#libs/assistant/events'
+import type { AssistantEventType, NewEvent, StoredEvent } from '#libs/assistant/events'
 import { isObject, messageOf } from '#libs/values'
 import { join } from 'node:path'
 import type { Logger } from '../../lib/types'
@@ -12,6 +12,14 @@ const MAX_EVENTS = 1500
 const DETAIL_BUDGET = 1_500_000
 const DETAIL_KEYS = ['input', 'output', 'diff', 'chart']
 const TITLE_CHARS = 60
+/** These tell how engines and questions end: nobody has said or done anything, so the conversation is no newer. */
+const ASIDE: ReadonlySet<AssistantEventType> = new Set([
+  'context',
+  'limit',
+  'approval-settled',
+  'studio-run-done',
+  'conversation-ended',
+])
 
 interface ConversationRecord {
   id: string
@@ -19,6 +27,7 @@ interface ConversationRecord {
   user: string
   title: string
   createdAt: number
+  /** When somebody has last said or done something in it. */
   updatedAt: number
   lane: Lane | null
   events: StoredEvent[]
@@ -262,7 +271,7 @@ export function createRecords({
       if (!record) return
       add(record, event)
       if (event.type === 'user-message' && !record.title) record.title = shortLine(event.text, TITLE_CHARS)
-      record.updatedAt = now()
+      if (!ASIDE.has(event.type)) record.updatedAt = now()
       if (persist) save(cluster, record)
     },
     events: (cluster: string, id: string): StoredEvent[] =>

@@ -12,7 +12,7 @@ function startRunner(changed: Partial<RunnerOptions> = {}, { canInterrupt = true
   const removed: string[] = []
   const log = recordingLog()
   const grants = createGrants()
-  const gate = { stopTurn: vi.fn(() => 0), endConversation: vi.fn() }
+  const gate = { endTurn: vi.fn(), stopTurn: vi.fn(() => 0), endConversation: vi.fn() }
   const engine = {
     id: 'claude',
     perTurnChoice: false,

@@ -82,7 +82,7 @@ export interface RunnerOptions extends Pick<SessionOptions, 'spawn' | 'pluginDir
   hasPending(conversation: string): boolean
   grants: Pick<Grants, 'issue' | 'revoke'>
   route: Pick<Route, 'start' | 'url' | 'stopIfIdle'>
-  gate: Pick<Gate, 'stopTurn' | 'endConversation'>
+  gate: Pick<Gate, 'endTurn' | 'stopTurn' | 'endConversation'>
   agentHost: Pick<AgentHost, 'endConversation'>
   /** Folders are made with their parents, for their owner alone. */
   files: { mkdir(path: string): Promise<void>; remove(path: string): Promise<void> }
@@ -144,9 +144,10 @@ export function createRunner(options: RunnerOptions) {
     return false
   }
 
-  /** The next message that waits, once a turn is over. */
+  /** To the next message that waits, once a turn is over. */
   function goOn(live: Live): void {
     live.turnOpen = false
+    gate.endTurn(live.conversation, live.isHelper)
     const next = live.queue.shift()
     if (!next) return
     const tell = (event: NewEvent) => emit(live.cluster, live.conversation, event)

@@ -79,6 +79,12 @@ function withoutOwnedArguments(tool: ToolDefinition): ToolDefinition {
 }
 
 /**
+ * Questions that end with their turn: after a yes an engine has to go on. What the others ask about the studio carries out
+ * by itself, however late the answer comes.
+ */
+const FOR_ITS_TURN = ['plan', 'engine-request'] as const
+
+/**
  * Every tool call of an engine comes here, and is run, asked about or refused. Whatever an engine reads may steer it, so
  * nothing that it sends can change what it is held to.
  */
@@ -145,7 +151,13 @@ export function createGate(options: GateOptions) {
     publishDrafts: createDraftPublishing({ ...options, questions, runs, argumentsFor }),
     stopCount: runs.stopCount,
 
-    /** Nothing that the turn was allowed outlives it. Answers how many questions were open. */
+    /** The turn is over. What it might publish without a question was the work that the operator saw begin. */
+    endTurn(conversation: string, isHelper: boolean): void {
+      plans.withdrawPublishGrant(conversation)
+      // What a helper has left is published from its lane.
+      approvals.cancel(conversation, isHelper ? undefined : FOR_ITS_TURN)
+    },
+    /** The operator has stopped the turn: nothing that it was allowed outlives it. Answers how many questions were open. */
     stopTurn(conversation: string): number {
       runs.stop(conversation)
       askedCalls.forget(conversation)

@@ -8,7 +8,7 @@ export interface Step {
   tool: string
   blueprint: string | null
   done: boolean
-  /** Null: it was under way at a Stop, and nobody knows yet what came of it. */
+  /** Null: it was under way as its turn ended, and nobody knows yet what came of it. */
   ok: boolean | null
   subject: string | null
   input: string | null

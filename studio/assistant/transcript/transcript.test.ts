@@ -63,6 +63,11 @@ test.each<[string, NewEvent[], string[]]>([
     ['q', 'done: "Let me see." 1 2', '"Done."'],
   ],
   [
+    'what a turn has ended with stays when a step is allowed only then',
+    [user('q'), text('Please confirm.'), done, start('1'), finish('1'), { type: 'studio-run-done' }],
+    ['q', '"Please confirm."', 'done: 1'],
+  ],
+  [
     'whatever a turn makes stands above the messages that wait',
     [user('q'), start('1'), user('r', true), user('s', true), text('a'), { type: 'error', code: 'busy' }],
     ['q', 'works: 1', '"a"', 'error', 'r waits', 's waits'],
@@ -228,11 +233,11 @@ test('a plan goes forward only, and is declined by any answer but a yes', () => 
   expect(states()).toEqual(['done', 'stopped', 'waiting'])
 })
 
-test('tells what work is at, and what it came to', () => {
+test.each([true, false])('tells what work is at, and what it came to; stopped: %s', (stopped) => {
   const transcript = play([user('q'), start('1'), finish('1'), start('2', 'stage_flow')])
   const work = transcript.items[1] as Item<'work'>
   expect(workNow(work)).toEqual({ tool: 'stage_flow' })
-  play([{ ...done, stopped: true } as NewEvent], transcript)
+  play([{ ...done, stopped } as NewEvent], transcript)
   // Its answer may still come.
   expect([workNow(work), workSummary(work)]).toEqual([null, { tools: ['get_flow'], steps: 2, failed: 0, notes: 0 }])
   expect(doneLine(work)).toBe('Read 1 thing on the cluster')

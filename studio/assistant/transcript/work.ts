@@ -29,10 +29,13 @@ export const runningWork = ({ items }: Transcript): Work | undefined =>
 export const lastPlanned = ({ items }: Transcript): Work | undefined =>
   items.findLast((item): item is Work => isWork(item) && item.plan !== null)
 
-/** The work that a step or a plan belongs to. What was said before it becomes a note of its log. */
+/**
+ * The work that a step or a plan belongs to. What was said before it becomes a note of its log; what a turn has ended with
+ * stays, also when the operator allows a step only then.
+ */
 export function workFor(transcript: Transcript, at: number): Work {
-  const { items } = transcript
-  const { answer } = endOfTurn(items)
+  const { items, busy } = transcript
+  const answer = busy ? endOfTurn(items).answer : null
   const fresh = () => newWork(transcript.turnAt ?? at)
   const work =
     runningWork(transcript) ??
@@ -49,7 +52,7 @@ export function endWork({ items }: Transcript, endedAt: number, outcome: WorkOut
     if (!work.running) continue
     for (const entry of work.log)
       if (entry.type === 'step' && !entry.done)
-        Object.assign(entry, { done: true, ok: outcome === 'stopped' ? null : false })
+        Object.assign(entry, { done: true, ok: outcome === 'failed' ? false : null })
     change(work, { running: false, endedAt, outcome })
     // The assistant has come to its end, but its plan has not.
     if (work.plan && outcome === 'done' && work.missedAt !== null)
