@@ -99,6 +99,8 @@ export interface DesktopBridge {
   assistantPublishLanes(host: string, lead: string, helpers: string[]): Promise<C.PublishOutcome>
   /** Looks whether the drafts of its helpers are still there. Events tell of those that aren't. */
   assistantCheckLanes(host: string, lead: string): Promise<boolean>
+  /** Whether others have published, discarded or changed all that the conversation has staged on the blueprint. */
+  assistantDraftTaken(host: string, conversation: string, blueprint: string): Promise<boolean>
   assistantOpenWindow(host: string, conversation?: string): Promise<boolean>
   /** `action`: "install" or "sign-in". */
   assistantSetup(host: string, action: string, engine?: string): Promise<boolean>
@@ -343,6 +345,7 @@ const rows: Rows = {
   assistantRemove: request('text text', 'record', false, assistant),
   assistantPublishLanes: request('text text texts', 'record', UNAVAILABLE, assistant),
   assistantCheckLanes: request('text text', 'record', false, assistant),
+  assistantDraftTaken: request('text text text', 'record', false, assistant),
   assistantOpenWindow: request('text text?', 'record', false, assistant),
   assistantSetup: request('text text text?', 'record', false, assistant),
   assistantAttachPick: request('text', 'record', { added: [], refused: [] }, assistant),

@@ -110,7 +110,11 @@ it('a helper whose draft somebody else has published meanwhile is not said to ha
   const { lead, helpers, changed } = await handOut('Gone', 'hang')
   await heard(helpers[0]!, 'tool-finished')
   const blueprint = await cluster.guidOf(BLUEPRINTS[0]!)
+  const asked = [cluster.host, helpers[0]!, blueprint] as const
+  const isTaken = () => page.evaluate((args) => kelmDesktop!.assistantDraftTaken(...args), asked)
+  expect(await isTaken()).toBe(false)
   await cluster.asDemo(`blueprintactions/unsaved/${blueprint}`, { guids: changed })
+  expect(await isTaken()).toBe(true)
   await page.evaluate(([host, id]) => kelmDesktop!.assistantStopTurn(host!, id!), [cluster.host, helpers[0]!])
   const [end] = await heard(lead, 'lane-ended')
   expect(end).toMatchObject({ state: 'stopped', changed: [], draftGone: true })

@@ -381,6 +381,9 @@ export function createAssistant(options: AssistantOptions) {
       return drafts.length > 0
     },
 
+    isDraftTaken: async (cluster: string, conversation: string, blueprint: string): Promise<boolean> =>
+      records.has(cluster, conversation) && lanes.isDraftTaken(cluster, conversation, blueprint),
+
     remove(cluster: string, conversation: string): boolean {
       if (!records.has(cluster, conversation) || isHelper(cluster, conversation)) return false
       for (const id of withHelpers(cluster, conversation)) if (isOurs(cluster, id)) runner.stop(id)

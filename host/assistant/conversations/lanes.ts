@@ -213,6 +213,12 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
       return found ? { title: found.lane.title, running: found === running } : null
     },
 
+    /** Whether others have ended all that a conversation, helper or not, has staged on the blueprint. */
+    async isDraftTaken(cluster: string, conversation: string, guid: string): Promise<boolean> {
+      const [counts = null] = await countsOn(cluster, conversation, [guid])
+      return counts?.taken === true && !changeIn(guid, counts)
+    },
+
     /** Looks whether what idle helpers have left on these blueprints is still there, and tells their leads if not. */
     async lookAgain(cluster: string, blueprints: readonly string[]): Promise<void> {
       const idle = records

@@ -1,5 +1,6 @@
 import type { PublishOutcome } from '#libs/assistant/conversations'
 import type { Lifetime } from '#core/events/lifetime'
+import { Auth } from '#core/session/auth'
 import { assistantCheckLanes, assistantPublishLanes } from '#core/window/desktop'
 import { shallowRef } from 'vue'
 import type { Item } from '../transcript/items'
@@ -10,12 +11,14 @@ import type { Thread } from './thread'
 const NOTE_MS = 8000
 /** While somebody goes on changing a blueprint, its drafts aren't looked at. */
 const CALM_MS = 1000
+const NO_NOTE = { text: '', helpers: [] as readonly string[] }
 
 function outcomeOf(answer: PublishOutcome): string {
   if (answer.ok) {
     if (!answer.failed) return ''
     const what = answer.published ? `${answer.published} published, ${answer.failed} not` : 'Nothing was published'
-    return `${what}. Open a helper to see why.`
+    const isAllowed = Auth.hasAccessTo('setting_save_blueprints')
+    return `${what}. ${isAllowed ? 'Open a helper to see why.' : 'Your account may not publish blueprints.'}`
   }
   if (answer.reason === 'nothing') return 'There is no draft to publish any more.'
   if (answer.reason === 'working') return 'That helper is working again. Publish once it is done.'
@@ -34,8 +37,12 @@ export function createLanes({
   conversations: Pick<Conversations, 'open' | 'title'>
   lifetime: Pick<Lifetime, 'after'>
 }) {
-  const note = shallowRef({ text: '', helpers: [] as readonly string[] })
+  const note = shallowRef(NO_NOTE)
   let stopNote = () => {}
+  function forgetNote(): void {
+    stopNote()
+    note.value = NO_NOTE
+  }
   let callOff = () => {}
   /** Helpers whose drafts the operator wants to publish, until that has ended. */
   const publishing = shallowRef<ReadonlySet<string>>(new Set())
@@ -74,13 +81,14 @@ export function createLanes({
       if (lead) void conversations.open(lead.id)
     },
     async publish(helpers: readonly string[]): Promise<void> {
+      forgetNote()
       publishing.value = new Set([...publishing.value, ...helpers])
       const answer = await assistantPublishLanes(cluster, thread.talk.value.id ?? '', [...helpers])
       publishing.value = new Set([...publishing.value].filter((id) => !helpers.includes(id)))
       check()
-      stopNote()
+      forgetNote()
       note.value = { text: outcomeOf(answer), helpers }
-      stopNote = lifetime.after(NOTE_MS, () => void (note.value = { text: '', helpers: [] }))
+      stopNote = lifetime.after(NOTE_MS, forgetNote)
     },
   }
 }

@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
 import type { AssistantEvents, LaneState, NewEvent } from '#libs/assistant/events'
-import { expect, test, vi } from 'vitest'
-import { createApp, nextTick } from 'vue'
+import { afterEach, expect, test, vi } from 'vitest'
+import { createApp, h, nextTick, shallowReactive } from 'vue'
 import type { Item } from '../transcript/items'
 import { applyAssistantEvent, newTranscript } from '../transcript/transcript'
 import AssistantLanes from './AssistantLanes.vue'
+
+afterEach(() => void vi.useRealTimers())
 
 const [A, B] = ['a', 'b'].map((letter) => `${letter.repeat(64)}b01`) as [string, string]
 
@@ -55,11 +57,12 @@ async function draw(...helpers: Helper[]) {
   const publishing = new Set(helpers.flatMap(({ isPublishing }, at) => (isPublishing ? [idOf(at)] : [])))
   const heard = { onStop: vi.fn(), onPublish: vi.fn(), onOpen: vi.fn(), onView: vi.fn() }
   document.body.innerHTML = '<div></div>'
-  createApp(AssistantLanes, { block: lead.items[0] as Item<'lanes'>, transcripts, publishing, ...heard }).mount('div')
+  const props = shallowReactive({ block: lead.items[0] as Item<'lanes'>, transcripts, publishing, note: '' })
+  createApp(() => h(AssistantLanes, { ...props, ...heard })).mount('div')
   await nextTick()
   const textsOf = (selector: string) =>
     Array.from(document.querySelectorAll<HTMLElement>(selector), (found) => found.textContent.trim() || found.title)
-  return { ...heard, textsOf }
+  return { ...heard, textsOf, props }
 }
 
 const STOP = 'Stop this helper'
@@ -130,4 +133,35 @@ test('a publish that was asked for is told at once, and not asked for twice', as
   const { textsOf } = await draw({ end: changed(A), isPublishing: true }, { end: changed(B) })
   expect(textsOf('.lane-head small')).toEqual(['Getting ready to publish', '1 blueprint changed'])
   expect(textsOf('.btn:disabled')).toEqual(['Publish', 'Publish all two'])
+})
+
+const press = (button: string, detail: number) =>
+  Array.from(document.querySelectorAll('button'))
+    .find(({ textContent }) => textContent.trim() === button)!
+    .dispatchEvent(new MouseEvent('click', { detail, bubbles: true }))
+
+test('a press that was meant for "Stop all" publishes nothing', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const ready = { end: changed(A) }
+  const { onPublish, onStop, props } = await draw(ready, ready, { end: { state: 'stopped' }, events: [asked] })
+  press('Stop all', 1)
+  expect(onStop).toHaveBeenCalledOnce()
+  props.transcripts = new Map()
+  await nextTick()
+  press('Publish all two', 2)
+  press('Publish all two', 1)
+  press('Publish', 1)
+  expect(onPublish).not.toHaveBeenCalled()
+  vi.setSystemTime(Date.now() + 500)
+  press('Publish all two', 1)
+  expect(onPublish).toHaveBeenCalledOnce()
+})
+
+test('what came of a publish is told in the lane whose button was pressed', async () => {
+  const { props, textsOf } = await draw({ end: changed(A) }, { end: changed(B) }, { end: { state: 'stopped' } })
+  press('Publish', 1)
+  props.note = 'Nothing was published.'
+  await nextTick()
+  expect(textsOf('li:first-child [role=status]')).toEqual([props.note])
+  expect(textsOf('[role=status]')).toHaveLength(1)
 })

@@ -1,16 +1,18 @@
 // @vitest-environment happy-dom
 import { ClusterSocket } from '#core/cluster/cluster-socket'
 import { Auth } from '#core/session/auth'
-import { expect, test, vi } from 'vitest'
-import { createApp, nextTick } from 'vue'
+import { afterEach, expect, test, vi } from 'vitest'
+import { createApp, h, nextTick, shallowReactive } from 'vue'
 import AssistantBlueprintCard from './AssistantBlueprintCard.vue'
+
+afterEach(() => void vi.useRealTimers())
 
 const guid = `${'a'.repeat(64)}b01`
 
 async function draw(props: object) {
   vi.spyOn(ClusterSocket, 'request').mockResolvedValue({ title: 'Order intake' } as never)
   document.body.innerHTML = '<div></div>'
-  createApp(AssistantBlueprintCard, { cluster: 'a.example', guid, ...props }).mount('div')
+  createApp(() => h(AssistantBlueprintCard, { cluster: 'a.example', guid, ...props })).mount('div')
   await nextTick()
   await nextTick()
   return document.querySelector<HTMLElement>('.bp-card')!
@@ -51,4 +53,19 @@ test.each<[string, object, string[]]>([
   const card = await draw(props)
   expect(Array.from(card.querySelectorAll('button'), (button) => button.textContent!.trim())).toEqual(expected)
   expect(card.querySelector('iframe')).toBeNull()
+})
+
+test('a press just before the buttons came up is not for them', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const onPublish = vi.fn()
+  const props = shallowReactive({ actions: false, onPublish })
+  const card = await draw(props)
+  props.actions = true
+  await nextTick()
+  const press = () => card.querySelector('.btn-primary')!.dispatchEvent(new MouseEvent('click', { detail: 1 }))
+  press()
+  expect(onPublish).not.toHaveBeenCalled()
+  vi.setSystemTime(Date.now() + 500)
+  press()
+  expect(onPublish).toHaveBeenCalledOnce()
 })

@@ -1,8 +1,12 @@
 // @vitest-environment happy-dom
+import { updatesOf } from '#core/blueprints/blueprint-channel'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
+import { eventhub } from '#core/events/eventhub'
 import type { NewEvent } from '#libs/assistant/events'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { computed, createApp, h, provide, ref, type App } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
+import { createScriptedBridge, refusals } from '../../../tests/support/scripted-bridge'
 import { createDock } from '../dock/create-dock'
 import { DOCK, type Dock } from '../dock/dock'
 import type { Item } from './items'
@@ -117,4 +121,27 @@ test('tells what is going on, when that takes long, and offers to stop it', asyn
   // Work tells it on its own row.
   await hear({ type: 'tool-started', id: '1', tool: 'get_flow' })
   expect([line(), rows().at(-1)]).toEqual(['', expect.stringContaining('Reading the flow')])
+})
+
+test('a draft that a colleague has ended is not offered to be published', async () => {
+  const blueprint = `${'a'.repeat(64)}b01`
+  const step = { id: '1', tool: 'stage_flow', blueprint }
+  vi.spyOn(ClusterSocket, 'subscribe').mockResolvedValue()
+  vi.spyOn(ClusterSocket, 'request').mockResolvedValue({} as never)
+  const { bridge, script } = createScriptedBridge({ refusals })
+  vi.stubGlobal('kelmDesktop', bridge)
+  const offers = () => document.querySelector('.bp-card footer')?.textContent ?? ''
+  const work: NewEvent[] = [
+    user('one'),
+    { type: 'tool-started', ...step },
+    { type: 'tool-finished', ...step, ok: true, ms: 1 },
+    { type: 'turn-done', ok: true, stopped: false },
+  ]
+  await hear(...work)
+  expect(offers()).toContain('Publish')
+  script.answers.assistantDraftTaken = true
+  eventhub.emit('broadcast', { channel_id: updatesOf(blueprint), event: 'deploy' })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(offers()).toBe('')
+  vi.unstubAllGlobals()
 })
