@@ -45,7 +45,27 @@ async function open(cluster: Cluster): Promise<Frame> {
   await own.evaluate((host) => kelmDesktop!.assistantOpenWindow(host), cluster.host)
   return pageOf(cluster)
 }
+const messageBox = (page: Frame) => page.getByRole('textbox', { name: 'Message the assistant' })
 const switchTo = (from: Frame, { host }: Cluster) => from.evaluate((to) => kelmDesktop!.assistantSwitch(to), host)
+
+it('who begins a conversation on another cluster writes it there, and no further press of theirs leads away', async () => {
+  let page = await open(here)
+  await messageBox(page).waitFor()
+  // The first time that cluster's page has to be loaded; then both are there.
+  for (const to of [there, here, there]) {
+    await page.locator('section:not([aria-current]) header button').click()
+    await page.page().keyboard.press('Space')
+    page = await pageOf(to)
+    const box = messageBox(page)
+    await expect.poll(() => box.evaluate((one) => one === document.activeElement && document.hasFocus())).toBe(true)
+    await page.page().keyboard.type('and the orders')
+    expect([await box.inputValue(), await isOnScreen(page)]).toEqual([
+      expect.stringMatching(/^ ?and the orders$/),
+      true,
+    ])
+    await box.fill('')
+  }
+})
 
 it('shows a page for each cluster, and each acts on its own alone', async () => {
   const first = await open(here)
@@ -89,8 +109,6 @@ it('lists a cluster as soon as somebody signs in to it', async () => {
   await page.getByText('new.example').waitFor()
 })
 
-const messageBox = (page: Frame) => page.getByRole('textbox', { name: 'Message the assistant' })
-
 it('what was half typed outlives a switch and a restart, and belongs to its cluster', async () => {
   const typed = messageBox(await open(here))
   await typed.fill('half a sentence')
@@ -124,12 +142,24 @@ it('tells a page of its own conversations, and has their questions over it alone
       kelmDesktop!.onAssistantEvent(({ type }) => heard.push(type))
       kelmDesktop!.onAssistantOverviewChanged(() => heard.push('list'))
     })
-  const plan = { summary: 'Keep returns', steps: [{ title: 'Make a storage' }], storages: ['returns_kept'] }
+  const plan = {
+    summary: 'Keep returns',
+    steps: Array.from({ length: 10 }, () => ({ title: 'Make a storage' })),
+    storages: ['returns_kept'],
+  }
   await messageBox(page).fill(`call mcp__studio__studio_propose_plan ${JSON.stringify(plan)}`)
   await messageBox(page).press('Enter')
   const card = await until(() => askingCard(page.page()))
   await card.getByText('Start this plan?').waitFor()
   expect(await isOnScreen(card)).toBe(true)
+  // What scrolls cuts off all beside it: there has to be room for the number of the last step.
+  const [room, number] = await card.locator('.words ol').evaluate((list) => {
+    const style = getComputedStyle(list)
+    const pen = document.createElement('canvas').getContext('2d')!
+    pen.font = style.font
+    return [parseFloat(style.paddingLeft), pen.measureText('10. ').width]
+  })
+  expect(room).toBeGreaterThan(number!)
   await open(there)
   expect(await isOnScreen(card)).toBe(false)
   await open(here)

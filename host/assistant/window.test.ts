@@ -1,8 +1,8 @@
 import type { Banner, Page } from '#runtime/types'
 import { expect, test } from 'vitest'
 import { createFakeRuntime } from '../lib/runtime-fake'
-import { recordingLog } from '../lib/test-tools'
-import { nudgeFor } from './window'
+import { openBridge, recordingLog } from '../lib/test-tools'
+import { nudgeFor, registerAssistantWindow } from './window'
 
 test.each([
   ['the cluster’s own window', 'own', ['own']],
@@ -35,4 +35,23 @@ test.each([
   nudge.offer('a.example', { id: 'q', kind: 'plan' })
   click()
   expect(led).toEqual(shown)
+})
+
+test('clusters keep their places while the window is open, whichever is used', async () => {
+  const { runtime } = createFakeRuntime()
+  let win = runtime.windows.create({})
+  let lastUsed = ['test.example', 'live.example']
+  const { bridge, ask } = openBridge()
+  registerAssistantWindow(bridge, {
+    window: { current: () => win, open: () => {}, switchTo: () => true, ready: () => true },
+    registry: { list: () => lastUsed.map((host) => ({ host, lastSeen: 0 })) } as never,
+    vault: { list: () => [] } as never,
+    list: () => [],
+  })
+  const hosts = async () => ((await ask('assistantOverview')) as { host: string }[]).map(({ host }) => host)
+  expect(await hosts()).toEqual(['test.example', 'live.example'])
+  lastUsed = ['new.example', 'live.example', 'test.example']
+  expect(await hosts()).toEqual(['test.example', 'live.example', 'new.example'])
+  win = runtime.windows.create({})
+  expect(await hosts()).toEqual(lastUsed)
 })

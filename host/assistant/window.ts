@@ -47,13 +47,22 @@ export function registerAssistantWindow(
     window.open(host, isConversationId(conversation) ? conversation : null)
     return true
   })
+  // The order that the open window began with: in another one, a button would come under the pointer with each switch.
+  let order: string[] = []
+  let ordered: Win | null = null
   bridge.handle('assistantOverview', () => {
+    if (ordered !== window.current()) order = []
+    ordered = window.current()
+    const clusters = registry.list()
+    order = [...new Set([...order, ...clusters.map(({ host }) => host)])]
     const signedIn = new Set(vault.list().map(({ host }) => host.toLowerCase()))
-    return registry.list().map(({ host, name = '', color = '' }) => {
-      // What somebody said who has signed out since is for nobody else.
-      const conversations = signedIn.has(host.toLowerCase()) ? list(host) : []
-      return { host, name, color, conversations }
-    })
+    return clusters
+      .toSorted((a, b) => order.indexOf(a.host) - order.indexOf(b.host))
+      .map(({ host, name = '', color = '' }) => {
+        // What somebody said who has signed out since is for nobody else.
+        const conversations = signedIn.has(host.toLowerCase()) ? list(host) : []
+        return { host, name, color, conversations }
+      })
   })
   bridge.handle('assistantViewReady', ({ page }) => window.ready(page))
   bridge.handle('assistantSwitch', (_, named, conversation) => {

@@ -6,7 +6,7 @@ import type { Dock } from './dock'
 
 /** Opens and closes the panel, by event and by key, and leads the keyboard into it and back. */
 export function useOpening(
-  { composer, isOpen, isWindowed, lifetime, setup }: Dock,
+  { composer, isOpen, isWindowed, lifetime, setup, thread }: Dock,
   panel: Readonly<Ref<HTMLElement | null>>,
 ) {
   const hasKeyboard = () => Boolean(panel.value?.contains(document.activeElement))
@@ -37,7 +37,16 @@ export function useOpening(
   })
   // What has the keyboard may go with its screen.
   watch(setup.state, () => void (hasKeyboard() && takeKeyboard()))
-  if (isWindowed) onMounted(takeKeyboard)
+  if (isWindowed) {
+    onMounted(takeKeyboard)
+    // While another cluster's page is in front, the box would call the keyboard away from that.
+    let isDue = false
+    watch(thread.talk, () => void (isDue = !document.hasFocus()))
+    lifetime.listen(window, 'focus', () => {
+      if (isDue || !hasKeyboard()) void takeKeyboard()
+      isDue = false
+    })
+  }
 
   lifetime.follow(eventhub, 'assistant:toggle', toggle)
   lifetime.listen<KeyboardEvent>(

@@ -31,15 +31,16 @@ const other = { host: 'other.example', name: 'Other', color: '#112233', conversa
 const own = { host: 'own.example', color: '#445566', conversations: [talk('New orders'), talk('')] }
 const stale = { host: own.host, name: 'Own', color: '#000000', conversations: [] }
 
+// A cluster that the overview doesn't have yet comes first.
 test.each([
-  { groups: [other, stale], search: '', shown: ['Own: New orders, ', 'Other: Old orders'] },
+  { groups: [other, stale], search: '', shown: ['Other: Old orders', 'Own: New orders, '] },
   { groups: [other], search: '', shown: ['own.example: New orders, ', 'Other: Old orders'] },
   { groups: [], search: '', shown: ['own.example: New orders, '] },
   { groups: [other, stale], search: ' OLD ', shown: ['Other: Old orders'] },
   // What has no title yet is found by the words that stand in its place.
   { groups: [other], search: 'new conv', shown: ['own.example: '] },
   { groups: [other], search: 'nothing', shown: [] },
-])('the page’s own cluster comes first, with what it knows itself: "$search"', ({ groups, search, shown }) => {
+])('the page’s own cluster keeps its place, with what it knows itself: "$search"', ({ groups, search, shown }) => {
   const texts = shownGroups({ groups, own, search }).map(
     ({ label, conversations }) => `${label}: ${conversations.map(({ title }) => title).join(', ')}`,
   )

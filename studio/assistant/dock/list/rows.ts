@@ -31,15 +31,16 @@ export interface ShownGroup {
 
 interface Overview {
   groups: readonly OverviewGroup[]
-  /** This page's cluster. It stands first, with conversations that are fresher than the overview's. */
+  /** This page's cluster, with conversations that are fresher than the overview's. */
   own: Omit<OverviewGroup, 'name'>
   search: string
 }
 
 export function shownGroups({ groups, own, search }: Overview): ShownGroup[] {
-  const named = groups.find(({ host }) => host === own.host)
-  const all = [{ ...own, name: named?.name ?? '' }, ...groups.filter(({ host }) => host !== own.host)]
-  return all
+  const isListed = groups.some(({ host }) => host === own.host)
+  // Each cluster keeps its place on all clusters' pages: a switch moves no other one under the pointer.
+  return (isListed ? groups : [{ ...own, name: '' }, ...groups])
+    .map((group) => (group.host === own.host ? { ...group, ...own } : group))
     .map(({ host, name, color, conversations }) => ({
       host,
       label: name || host,
