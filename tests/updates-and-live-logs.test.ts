@@ -1,7 +1,7 @@
 import { get } from 'node:http'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { cleanUp, endLater, ownAddress, startCluster } from './support/studio'
+import { cleanUp, endLater, newDataDir, ownAddress, startCluster, startStudio } from './support/studio'
 import { startWindows } from './support/windows'
 
 let cluster: Awaited<ReturnType<typeof startCluster>>
@@ -63,6 +63,18 @@ it('the newest log line stays in sight, however high the lines before it are', a
   expect(await labels.inputValue()).toBe('Eng')
   await page.setViewportSize({ width: 1280, height: 800 })
   await page.getByRole('link', { name: 'Cluster Updates' }).click()
+})
+
+// The browser treats a desktop window's pages differently from those of a server.
+it('live logs of a desktop window go on when the cluster is back', async () => {
+  const studio = await startStudio(newDataDir())
+  const logs = await studio.open(cluster, 'live-logs')
+  const connected = logs.getByText('connected', { exact: true })
+  await connected.waitFor()
+  await cluster.control('drop', { ms: 500 })
+  await logs.getByText('reconnecting…').waitFor()
+  await connected.waitFor()
+  await studio.quit()
 })
 
 it('live logs go on after a cut line, leave no stream open, and tell a sixth viewer why there is none', async () => {

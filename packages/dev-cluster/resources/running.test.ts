@@ -228,7 +228,7 @@ describe('a run that cannot end well', () => {
     other.close()
   })
 
-  it('ends functions that call themselves, and says so in the console', async () => {
+  it('ends functions that call themselves, and says so in the console and the answer', async () => {
     const page = await open()
     const types = [{ type: 'trigger_custom_function', event: 'self' }, { type: 'function_custom_execute' }]
     const [start = '', caller = ''] = await draw(page, types, ['0.flow 1.flow'])
@@ -236,9 +236,10 @@ describe('a run that cannot end well', () => {
     const body = [{ ...block.unsaved, _meta: block._meta, function: { _meta: { guid: start } } }]
     await page.request('PUT', 'blueprintactions/bulkunsaved', { body })
     page.send({ method: 'subscribe', channel: `blueprint:${block.blueprint_guid}:console` })
-    expect((await run(page, start)).code).toBe(200)
-    const data = 'run function: Functions call each other more than 200 times deep.'
-    const message = { date: expect.any(Number), data }
+    const reason = 'Functions call each other more than 200 times deep.'
+    const result = expect.objectContaining({ side_effects_note: `Failed: ${reason}` })
+    expect(await run(page, start)).toEqual({ code: 200, result })
+    const message = { date: expect.any(Number), data: `run function: ${reason}` }
     expect(page.frames).toContainEqual({ broadcast: expect.objectContaining({ event: 'log', message }) })
     page.close()
   })

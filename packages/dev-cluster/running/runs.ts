@@ -128,8 +128,10 @@ export function createRuns(cluster: Cluster, documents: Documents) {
       })
     }
     forgetOld()
+    const fault = [...flows.values()].find((flow) => flow.fault)?.fault
     if (!isPlayed) kept.set(simulation_id, { flows, since: store.seconds() })
-    return { result: { paths, side_effects_note: noteOf(deeds, production, answered) }, captures, status: answered }
+    const side_effects_note = noteOf(deeds, production, answered, fault)
+    return { result: { paths, side_effects_note }, captures, status: answered }
   }
 
   return {
@@ -144,10 +146,16 @@ export function createRuns(cluster: Cluster, documents: Documents) {
 
 const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`
 
-/** Says what a run did beyond the canvas, or would have done. */
-function noteOf(deeds: ReadonlyMap<Deed, number>, production: boolean, answered?: number): string | null {
+/** Says what a run did beyond the canvas, or would have done, and what failed. */
+function noteOf(
+  deeds: ReadonlyMap<Deed, number>,
+  production: boolean,
+  answered?: number,
+  fault?: string,
+): string | null {
   const [stored, removed, sent] = (['stored', 'removed', 'sent'] as const).map((deed) => deeds.get(deed))
   const notes = [
+    fault && `Failed: ${fault}`,
     answered && `Answered with status ${answered}.`,
     stored && `${production ? 'Stored' : 'Not stored'}: ${counted(stored, 'document')}.`,
     removed && `${production ? 'Removed' : 'Not removed'}: ${counted(removed, 'document')}.`,

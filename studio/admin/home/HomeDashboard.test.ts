@@ -71,6 +71,18 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
+test('the chart comes with what stands above it, and does not wait for ever', async () => {
+  answers['POST _system/hints/search'] = () => new Promise(() => {})
+  const chart = () => document.querySelector('.traffic')
+  vi.useFakeTimers()
+  const opening = open()
+  await vi.advanceTimersByTimeAsync(2900)
+  expect(chart()).toBeNull()
+  await vi.advanceTimersByTimeAsync(200)
+  expect(chart()).not.toBeNull()
+  await opening
+})
+
 test('what the cluster sends is shown as text, and a guid is one part of an address', async () => {
   await open()
   for (const part of ['<img src=x>', 'Ines <b>Duarte</b>', 'Renamed to: New', 'Moved some blocks', 'detected once']) {

@@ -34,7 +34,7 @@ test('shows any data but none, as text and never as markup', async () => {
   expect(kinds).toEqual(['json-key', 'json-text', 'json-number', 'json-word', 'json-word'])
 })
 
-test('closes on Escape and beside the viewer; what lies below keeps its Escape', async () => {
+test('closes on Escape and beside the viewer; what lies above or below has an Escape of its own', async () => {
   let reachedPage = 0
   const below = () => reachedPage++
   window.addEventListener('keydown', below)
@@ -49,6 +49,11 @@ test('closes on Escape and beside the viewer; what lies below keeps its Escape',
   expect(await openAfter(press(), document.querySelector('pre')!)).toBe(true)
   expect(await openAfter(press(), document.querySelector('.scrim')!)).toBe(false)
   await open({ data: 1 })
+  const above = document.body.appendChild(document.createElement('div'))
+  above.setAttribute('aria-modal', 'true')
+  expect(await openAfter(escape(), above)).toBe(true)
+  above.remove()
+  reachedPage = 0
   expect(await openAfter(escape(), document.body)).toBe(false)
   expect(reachedPage).toBe(0)
   await openAfter(escape(), document.body)

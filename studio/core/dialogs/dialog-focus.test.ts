@@ -2,6 +2,7 @@
 import { expect, test, vi } from 'vitest'
 import { createApp, h, nextTick, shallowRef, withDirectives } from 'vue'
 import { vDialogFocus } from './dialog-focus'
+import DialogFrame from './DialogFrame.vue'
 
 test('a dialog that was opened from a menu gives the keyboard back to whoever opened the menu', async () => {
   document.body.innerHTML = '<button id="row"></button><main></main>'
@@ -76,5 +77,38 @@ test('Tab stays among what is seen', () => {
   const tab = new KeyboardEvent('keydown', { key: 'Tab', bubbles: true, cancelable: true })
   document.activeElement!.dispatchEvent(tab)
   expect(document.activeElement!.tagName).toBe('INPUT')
+  app.unmount()
+})
+
+test.each([
+  ['Escape closes the upper one first', 'notice'],
+  ['the lower one may go by itself', 'question'],
+])('a dialog that opens below another one takes nothing from it: %s', async (_, left) => {
+  document.body.innerHTML = '<button id="row"></button><main></main>'
+  const open = shallowRef(['question'])
+  const close = async (name: string) => {
+    open.value = open.value.filter((one) => one !== name)
+    await nextTick()
+  }
+  const dialog = (label: string) =>
+    open.value.includes(label) && h(DialogFrame, { key: label, label, onClose: () => close(label) })
+  const focused = () => document.activeElement!.getAttribute('aria-label') ?? document.activeElement!.id
+  const row = document.querySelector<HTMLElement>('#row')!
+  row.focus()
+  const app = createApp(() => ['notice', 'question'].map((label) => h('section', [dialog(label)])))
+  app.mount('main')
+  open.value = ['notice', 'question']
+  await nextTick()
+  expect(focused()).toBe('question')
+
+  const escape = () =>
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+  if (left === 'notice') escape()
+  else await close('notice')
+  await nextTick()
+  expect([open.value, focused()]).toEqual([[left], left])
+  escape()
+  await nextTick()
+  expect([open.value, focused()]).toEqual([[], 'row'])
   app.unmount()
 })

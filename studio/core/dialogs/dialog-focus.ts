@@ -17,11 +17,20 @@ function keepInside(event: KeyboardEvent): void {
   to?.focus()
 }
 
-/** A menu has gone by the time the dialog that it opened closes, so the keyboard then returns to the menu's opener. */
-function handOver(opener: Element): void {
+/** The dialog that lies above an element. A later dialog in the document covers what comes before it. */
+export function dialogAbove(element: Element): HTMLElement | undefined {
+  const top = [...document.querySelectorAll<HTMLElement>('[aria-modal="true"]')].at(-1)
+  return top && element.compareDocumentPosition(top) & Node.DOCUMENT_POSITION_FOLLOWING ? top : undefined
+}
+
+/**
+ * A menu has gone by the time the dialog that it opened closes, so the keyboard then returns to the menu's opener. So
+ * it does when a dialog below the open one has gone.
+ */
+function handOver(gone: HTMLElement, opener: Element): void {
   let next = document.activeElement as HTMLElement | null
   while (next && !openers.has(next)) next = next.parentElement
-  if (next && openers.get(next) === document.body) openers.set(next, opener)
+  if (next && [document.body, gone].includes(openers.get(next) as HTMLElement)) openers.set(next, opener)
 }
 
 function takeFocus(dialog: HTMLElement): void {
@@ -60,18 +69,23 @@ function keepFocus(dialog: HTMLElement): void {
  */
 export const vDialogFocus: ObjectDirective<HTMLElement> = {
   mounted(dialog) {
-    openers.set(dialog, document.activeElement)
+    const above = dialogAbove(dialog)
+    openers.set(dialog, above ? (openers.get(above) ?? null) : document.activeElement)
     dialog.addEventListener('keydown', keepInside)
     keepFocus(dialog)
     dialog.tabIndex = -1
     dialog.style.outline = 'none'
-    takeFocus(dialog)
+    // A dialog that opens by itself, below another one, gets the keyboard when that closes.
+    if (above) openers.set(above, dialog)
+    else takeFocus(dialog)
   },
+  // One that fades away covers nothing any more.
+  beforeUnmount: (dialog) => dialog.removeAttribute('aria-modal'),
   unmounted(dialog) {
     const opener = openers.get(dialog)
     const isLost = document.activeElement === document.body || dialog.contains(document.activeElement)
     if (!(opener instanceof HTMLElement)) return
-    if (!isLost) return handOver(opener)
+    if (!isLost) return handOver(dialog, opener)
     opener.focus({ preventScroll: true })
     // The opener may be visible only while the element around it has the keyboard.
     if (document.activeElement !== opener) opener.closest<HTMLElement>('[tabindex]')?.focus({ preventScroll: true })

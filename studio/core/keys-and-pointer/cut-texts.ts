@@ -9,7 +9,7 @@ export function showCutTexts(page: Pick<Document, 'addEventListener'>): void {
     for (const box of [target.closest('.cut, .row-title'), target.closest('td, dd')]) {
       // The row may show another record by now.
       if (box && told.delete(box)) box.removeAttribute('title')
-      if (!box || box.closest('[title]') || !isCut(box)) continue
+      if (!box || box.closest('[title], [data-tip]') || !isCut(box)) continue
       box.setAttribute('title', box.textContent.trim())
       told.add(box)
       return

@@ -1,5 +1,6 @@
 import { keyName } from '#libs/key-name'
 import type { DirectiveBinding, ObjectDirective } from 'vue'
+import { dialogAbove } from '../dialogs/dialog-focus'
 import type { TapElement, TapHandler } from './tap-events'
 
 type KeyHandler = (event: KeyboardEvent) => unknown
@@ -49,11 +50,11 @@ const KEYS: readonly KeyRow[] = [
   { name: 'anykeypressed', pressed: always },
 ]
 
-/** Elements that handle keys, oldest first. Only the newest gets them: a dialog takes the keys from the page below. */
+/** Elements that handle keys, oldest first. Only the newest gets them, and none that lies below a dialog. */
 const holders: { element: Element; handlers: KeyHandlers }[] = []
 
 function onKeydown(event: KeyboardEvent): void {
-  const handlers = holders.at(-1)?.handlers
+  const handlers = holders.findLast(({ element }) => !dialogAbove(element))?.handlers
   if (!handlers) return
   for (const { name, pressed, takes, next } of KEYS) {
     const handler = handlers[name]

@@ -1,3 +1,4 @@
+import { EventSource } from 'eventsource'
 import { Auth } from '#core/session/auth'
 import { ClusterRest } from '#core/cluster/cluster-rest'
 import { EntityStore } from '#core/session/entity-store'
@@ -70,7 +71,7 @@ interface Platform {
   auth: Pick<typeof Auth, 'tokenFor'>
   entity(): number
   send: typeof fetch
-  /** The browser's own client: it opens a stream that broke off again by itself. */
+  /** Its stream opens again by itself after it broke off, and ends for good when the cluster refuses it. */
   openSource(address: string): EventSource
   now(): number
 }
@@ -231,6 +232,7 @@ export const logStreamApi = createLogStreamApi({
   auth: Auth,
   entity: EntityStore.get,
   send: (...request) => fetch(...request),
+  // The browser's own gives up as soon as a cluster on this machine is away for a moment.
   openSource: (at) => new EventSource(at, { withCredentials: true }),
   now: Date.now,
 })

@@ -1,14 +1,32 @@
 // @vitest-environment happy-dom
+import { ClusterRest } from '#core/cluster/cluster-rest'
 import { ClusterSocket } from '#core/cluster/cluster-socket'
 import { eventhub } from '#core/events/eventhub'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createApp, type App } from 'vue'
+import { createMemoryHistory, createRouter } from 'vue-router'
 import TrafficInsights from './TrafficInsights.vue'
 
 let app: App
 afterEach(() => {
   app.unmount()
   vi.useRealTimers()
+})
+
+test('what stands below the chart stays where it is when a late answer comes', async () => {
+  ClusterRest.customHost = 'localhost'
+  const created = Math.floor(Date.now() / 1000) - 60
+  let answer: (found: object) => void = () => {}
+  vi.spyOn(ClusterSocket, 'request').mockReturnValue(new Promise((resolve) => (answer = resolve)) as never)
+  const page = document.body.appendChild(document.createElement('div'))
+  app = createApp(TrafficInsights)
+  app.use(createRouter({ history: createMemoryHistory(), routes: [{ path: '/:any(.*)*', component: {} }] })).mount(page)
+  const parts = () =>
+    [...page.querySelector('.body')!.children].map(({ tagName, className }) => `${tagName}.${className}`)
+  const before = parts()
+  answer({ hits: 5000, results: [{ uri: '/orders', status_code: 200, _meta: { created } }] })
+  await vi.waitFor(() => expect(page.textContent).toContain('newest 1 of 5,000'))
+  expect(parts()).toEqual(before)
 })
 
 test('after a night without a connection the last day is the day until now', async () => {
