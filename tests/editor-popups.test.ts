@@ -78,6 +78,18 @@ it.each<[type: string, way: readonly string[], field?: string]>([
   },
 )
 
+it('an open popup has the keyboard back when its row is pressed again', async () => {
+  const block = await goTo('storage')
+  const search = page.getByRole('dialog', { name: 'Select Storage' }).getByRole('combobox')
+  const row = block.locator('button.setting').first()
+  await row.click()
+  await search.waitFor()
+  await row.click()
+  expect(await hasFocus(search)).toBe(true)
+  await page.keyboard.press('Escape')
+  await search.waitFor({ state: 'detached' })
+})
+
 it('a new block asks for one setting after another, without the mouse', async () => {
   const guid = await page.evaluate(async () => {
     const made = await window.editor.wiring.createAction(null, [50_000, 56_000], { type: 'storage_event' })

@@ -15,7 +15,7 @@ it('leads from the log to what a failing request sent, and to all others of its 
 
   await failing.click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'View request body' }).click()
-  await page.getByRole('dialog', { name: 'Request Body' }).getByText('"1.249,00"').waitFor()
+  await page.getByRole('dialog', { name: 'Request Body' }).getByText('"1.249,00"').first().waitFor()
   await page.keyboard.press('Escape')
   await failing.getByRole('link').click()
   await page.getByRole('heading', { name: 'POST /v1/orders' }).waitFor()

@@ -15,10 +15,13 @@ const fieldsOf = ({ unit: { fields } }: BlockView): string[] =>
 
 const numbers = (pins: readonly unknown[]) => pins.map((pin) => numberOf(pin) ?? 0)
 
+/** What a pin of numbers says of a text that is none, and what makes one of it. */
+export const noNumber = (text: string) => `"${text}" is no number. For fields with text there is "Number from text".`
+
 /** A pin of numbers takes a text only where that is one. */
 function numberAt({ read }: BlockView, pin: string): number | null {
   const [text, number] = [textOf(read(pin)), numberOf(read(pin))]
-  if (text && number === null) throw new Fault(`"${text}" is no number.`)
+  if (text && number === null) throw new Fault(noNumber(text))
   return number
 }
 

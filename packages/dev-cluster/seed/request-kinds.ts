@@ -97,14 +97,17 @@ const crawler: Pick<Kind, 'clients' | 'places'> = {
 const sku = (random: Random) => `SPADE-10${random.int(1, 6)}`
 const scan: Kind['sends'] = ({ random }) => ({ sku: sku(random), quantity: random.int(1, 40) })
 
+const inKroner = { currency: 'DKK', total: '1.249,00', amount: '1.249,00' }
+function inEuros(total: number) {
+  return { currency: 'EUR', total, amount: total.toFixed(2).replace('.', ',') }
+}
+
 /** An order as the shop sends it. The form of its total depends on the customer's country. */
 const order: Kind['sends'] = ({ from: { ip_country: country, ip_city: city }, random }) => ({
   number: `HM-${random.int(104_000, 104_999)}`,
   customer: `Garden Centre ${city}`,
   address: { street: `Kade ${random.int(1, 90)}`, city, country },
-  ...(country === 'DK'
-    ? { currency: 'DKK', total: '1.249,00' }
-    : { currency: 'EUR', total: random.int(2500, 90_000) / 100 }),
+  ...(country === 'DK' ? inKroner : inEuros(random.int(2500, 90_000) / 100)),
   lines: [{ sku: sku(random), quantity: random.int(1, 12) }],
 })
 

@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
-import type { Block, Blueprint } from '../blueprints/records'
+import type { Blueprint } from '../blueprints/records'
 import type { LoggedRequest } from '../history/log'
 import { createSite } from '../site'
 import type { Stored } from '../store'
@@ -70,16 +70,12 @@ it('one history goes on after a restart, and ends with the flow that was mended'
     .collection<Blueprint>('blueprints')
     .all()
     .find(({ title }) => title === INCIDENT.blueprint)!
-  const blocks = store.collection<Block>('blueprintactions')
-  const check = blocks.all().find((one) => one.blueprint_guid === _meta.guid && one.type === 'condition_higher')!
-  const total = check.in_pins!.find(({ in_id }) => in_id === 'first')!
-  const wires = { in_pins: [{ ...total, in_id: 'value' }], out_pins: [] }
-  const number = blocks.create({ ...check, ...wires, type: 'number_from_value' })
-  const wire = { ...total, action_guid: number._meta.guid, out_id: 'number' }
-  blocks.replace(check._meta.guid, { ...check, in_pins: check.in_pins!.map((pin) => (pin === total ? wire : pin)) })
-  const mended = (await wait(60)).filter(fromAffected)
-  expect(mended.length).toBeGreaterThan(0)
-  expect(mended.every(({ status_code }) => status_code === 201)).toBe(true)
+  const [latest] = await ask<Stored<{ label: string }>[]>('GET', `blueprints/snapshots/${_meta.guid}`)
+  expect(latest!.label).toBe('Spring sale')
+  await ask('POST', `blueprints/snapshot/${latest!._meta.guid}/restore`, { confirm: true })
+  const orders = (await wait(60)).filter(({ uri }) => uri === INCIDENT.uri)
+  expect(new Set(orders.map(({ ip_country }) => ip_country))).toContain('DK')
+  expect(new Set(orders.map(({ status_code }) => status_code))).toEqual(new Set([201]))
 
   // The chart of the home page, the flow's own traffic and the log tell the same.
   const [to, hour] = [Date.parse('2026-03-04T13:00:00') / 1000, 3600]

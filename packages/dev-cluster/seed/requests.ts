@@ -3,6 +3,7 @@
 import type { Block } from '../blueprints/records'
 import type { Cluster } from '../cluster'
 import { createRequestLog, type LoggedRequest } from '../history/log'
+import { noNumber } from '../running/values'
 import { SERVING_NODE } from '../logs'
 import { DAY, HOUR, MINUTE, type Fields, type Meta, type Store } from '../store'
 import type { Random } from '../store/random'
@@ -119,7 +120,7 @@ export function createDemand({ store, users, profile }: Pick<Cluster, 'store' | 
 }
 
 /** The answer to customers whose orders the changed blueprint can't read. */
-export function failureOf(store: Store, message = '"1.249,00" is no number.'): Answer {
+export function failureOf(store: Store, message = noNumber('1.249,00')): Answer {
   const blocks = store.collection<Block>('blueprintactions').all()
   const block = blocks.find((one) => one.blueprint_title === INCIDENT.blueprint && one.type === 'condition_higher')
   const failure = { error: 'INTERNAL_ERROR', message: `${message} Given up after 5 attempts.` }

@@ -40,7 +40,7 @@ export function seedSnapshots({ store, users }: Cluster): void {
   for (const { save, by, label, notes } of TAKEN) {
     const state = new Map(saved.map((block) => [block._meta.guid, block]))
     for (const { revisions } of saves.slice(save + 1).toReversed()) takeBack(state, revisions)
-    // Blocks that were removed since are known by their guids alone: their wires go with them.
+    // Of most blocks that were removed since only the type is known: their wires go with them.
     const isThere = ({ action_guid }: PinEntry) => !action_guid || state.has(action_guid)
     const then = [...state.values()]
       .filter(({ type }) => notes || !type?.startsWith('comment_'))
@@ -58,10 +58,12 @@ export function seedSnapshots({ store, users }: Cluster): void {
 }
 
 function takeBack(state: Map<string, Kept>, revisions: Change['revisions']): void {
+  const { _meta, blueprint_guid, blueprint_title } = [...state.values()][0]!
   for (const { operations } of revisions) {
     for (const { actionGuid, changes } of JSON.parse(String(operations)) as Operation[]) {
       const earlier = Object.fromEntries(changes.map(({ key, previousValue }) => [key, previousValue]))
-      const block = state.get(actionGuid)
+      const removed: Kept = { _meta: { ..._meta, guid: actionGuid }, blueprint_guid, blueprint_title }
+      const block = state.get(actionGuid) ?? (earlier.position ? removed : null)
       if (block) state.set(actionGuid, { ...block, ...earlier })
     }
   }

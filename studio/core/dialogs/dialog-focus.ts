@@ -33,7 +33,8 @@ function handOver(gone: HTMLElement, opener: Element): void {
   if (next && [document.body, gone].includes(openers.get(next) as HTMLElement)) openers.set(next, opener)
 }
 
-function takeFocus(dialog: HTMLElement): void {
+/** Gives the keyboard to a dialog, or to its [data-autofocus] element. */
+export function takeFocus(dialog: HTMLElement): void {
   const first = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog
   first.focus({ preventScroll: true })
 }

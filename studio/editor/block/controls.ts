@@ -6,6 +6,7 @@ import { removedType } from '../model/pins'
 import type { ActionRecord } from '../model/records'
 import type { Tap } from '../model/setting-lines'
 import type { Pickers } from '../pickers/pickers'
+import { recallPopup } from '../pickers/recall-popup'
 import AddressBubbles from './AddressBubbles.vue'
 import DropGhost from './body/DropGhost.vue'
 import { createResizeFrame } from './frame/resize-frame'
@@ -66,6 +67,7 @@ export function createControls(options: ControlsOptions) {
       }
       const { popup: type, payload, toggles } = tap
       popups.togglePopup(block._meta.guid, { type, payload, open: toggles ? 'toggle' : true })
+      if (!toggles) recallPopup(block._meta.guid, type)
     },
     dispose: lifetime.dispose,
   }

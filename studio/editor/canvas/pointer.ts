@@ -66,6 +66,7 @@ export interface PointerOptions {
 export function createPointer({ camera, scene, nameAt, gestures, moveSoon }: PointerOptions) {
   const moved = createListeners<[at: Moment]>()
   let last: Moment | null = null
+  let pressed: Point | null = null
   let hold: Hold | null = null
 
   function momentOf(event: PointerEvent, main: Element): Moment {
@@ -125,6 +126,10 @@ export function createPointer({ camera, scene, nameAt, gestures, moveSoon }: Poi
     get last(): Moment | null {
       return lastNow()
     },
+    /** The canvas point that was pressed last. */
+    get pressed(): Point | null {
+      return pressed
+    },
     get isHeld(): boolean {
       return hold !== null
     },
@@ -143,6 +148,7 @@ export function createPointer({ camera, scene, nameAt, gestures, moveSoon }: Poi
         window.focus()
         if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
         const at = (last = momentOf(event, main))
+        pressed = at.point
         const press = { ...at, target, ...partAt(target, at.point) }
         for (const gesture of gestures()) if ((hold = gesture(press))) break
         // With the pointer captured, the browser needn't look for what lies under it at every move.

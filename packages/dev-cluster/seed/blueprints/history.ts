@@ -69,29 +69,41 @@ const moved: Past = (blocks, random) => {
 }
 
 /**
- * The save that began the trouble of last night. The shop writes what Danes pay as "1.249,00"; a block that made a
- * number of that is gone, so the next one fails, and the node keeps those orders in its memory to try them again.
+ * The save that began the trouble of last night. The shop sends what an order costs twice: `amount` is a text, `total` a
+ * number, but for Danes the same text. With `total` in place of `amount` the block that made a number of it is gone. So
+ * the next one fails, and the node keeps those orders in its memory to try them again.
  */
 export const CAUSE = {
-  message: 'The shop sends plain numbers now: totals are no longer worked out. Failed orders are kept and tried again',
+  message: 'The shop sends "total" as a number now: the text "amount" is no longer read. Failed orders are tried again',
   past(blocks: Blocks, random: Random): Edit[] {
-    const formula = random.guid()
+    const converting = random.guid()
     const [checking, check] = [...blocks].find(([, { type }]) => type === 'condition_higher')!
     const total = check.in_pins!.find(({ in_id }) => in_id === 'first')!
-    const order = blocks.get(total.action_guid!)!
-    const wire = (type: string, out_id: string, in_id: string) => ({ action_guid: formula, type, out_id, in_id })
+    const reading = total.action_guid!
+    const order = blocks.get(reading)!
+    const text = { type: 'value', out_id: 'amount', in_id: 'value' }
+    const number = { type: 'number', out_id: 'number', in_id: 'first' }
 
-    const others = order.out_pins!.filter((pin) => pin.action_guid !== checking)
+    const fields = order.bp_fields as { field: string }[]
     const read: BlockFields = {
       ...order,
-      bp_fields: oneMore({ field: 'currency', type: 'value' })(order.bp_fields),
-      out_pins: [...others, wire('number', 'total', 'total'), wire('value', 'currency', 'currency')],
+      bp_fields: fields.map((one) => (one.field === 'total' ? { field: 'amount', type: 'value' } : one)),
+      out_pins: order.out_pins!.map((pin) =>
+        pin.action_guid === checking ? { action_guid: converting, ...text } : pin,
+      ),
     }
-    const in_pins = check.in_pins!.map((pin) => (pin === total ? wire('number', 'number', 'first') : pin))
+    const convert: BlockFields = {
+      ...check,
+      type: 'number_from_value',
+      position: [check.position![0] - 256, check.position![1]],
+      in_pins: [{ action_guid: reading, ...text }],
+      out_pins: [{ action_guid: checking, ...number }],
+    }
+    const in_pins = check.in_pins!.map((pin) => (pin === total ? { action_guid: converting, ...number } : pin))
     return [
-      { guid: total.action_guid!, before: read, after: order },
+      { guid: reading, before: read, after: order },
       { guid: checking, before: { ...check, in_pins }, after: check },
-      { guid: formula, before: { type: 'number_formula' } },
+      { guid: converting, before: convert },
     ]
   },
 }
@@ -104,12 +116,12 @@ export function oldChanges(blocks: Blocks): Noticeable[] {
   return OLD_KINDS.map((type) => ({ action_guid, action_type, type }))
 }
 
-function operationOf({ guid, before, after }: Edit) {
-  if (!after) return { type: 'delete', actionGuid: guid, changes: [{ key: 'is_removed', newValue: true }] }
-  const changes = Object.keys(before)
+function operationOf({ guid, before, after = { is_removed: true } }: Edit) {
+  const changes = Object.keys({ ...before, ...after })
     .filter((key) => before[key] !== after[key])
     .map((key) => ({ key, previousValue: before[key], newValue: after[key] }))
-  return { type: changes.every(({ key }) => key === 'position') ? 'move' : 'update', actionGuid: guid, changes }
+  const type = after.is_removed ? 'delete' : changes.every(({ key }) => key === 'position') ? 'move' : 'update'
+  return { type, actionGuid: guid, changes }
 }
 
 /**

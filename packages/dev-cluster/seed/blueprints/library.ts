@@ -28,7 +28,7 @@ number, customer, status, country, currency, email, phone, street, city, postcod
 brand, language, total:number, quantity:number, stock:number, weight:float, price:float, discount:float, tax:float,
 paid:condition, urgent:condition, returned:condition, ordered_at:date, shipped_at:date, due_at:date, paid_at:date,
 lines:array, labels:array, address:object, address.city, invoice:object, invoice.number, label:file, photo:file,
-place:geo_point`
+place:geo_point, amount`
 
 const PROTECTED = { protect_developer_read: true }
 const MEGABYTE = 1024 * 1024

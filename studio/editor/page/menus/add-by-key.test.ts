@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { createBlocks } from '../../ground/blocks'
 import { createSelection } from '../../ground/selection'
 import { block, wire } from '../../ground/test-blocks'
+import type { Point } from '../../model/wire-path'
 import { createAddByKey } from './add-by-key'
 
 const blocks = createBlocks()
@@ -12,11 +13,15 @@ blocks.put([
 ])
 const width = 200
 
-test.each([
-  ['nothing: in the middle of the view, below what stands there', [], null, { x: 800, y: 350 }],
-  ['a block: to the right of it, below what stands there', ['mail'], 'mail', { x: 740, y: 350 }],
-  ['a value: behind the block that uses it', ['text'], 'mail', { x: 740, y: 350 }],
-])('after %s', (_, selected, after, at) => {
+const middle = { x: 800, y: 350 }
+const beside = { x: 740, y: 350 }
+test.each<[string, selected: string[], after: string | null, pressed: Point | null, at: Point]>([
+  ['nothing: in the middle of the view, below what stands there', [], null, null, middle],
+  ['a click: where that was', [], null, { x: 1500, y: 30 }, { x: 1500, y: 30 }],
+  ['a click that is out of view by now: in the middle', [], null, { x: 1700, y: 30 }, middle],
+  ['a block: to the right of it, below what stands there', ['mail'], 'mail', { x: 410, y: 110 }, beside],
+  ['a value: behind the block that uses it', ['text'], 'mail', null, beside],
+])('after %s', (_, selected, after, pressed, at) => {
   const selection = createSelection()
   selection.select(selected)
   const requestFlow = vi.fn()
@@ -30,7 +35,11 @@ test.each([
     canvas: {
       camera: { toCanvas: (point) => point },
       scene: { blocksIn: ({ top }) => (top < 220 ? [{ y: 120, shape: { height: 100 }, record: {} }] : []) as never },
-      stage: { size: { width: 1600, height: 400, ratio: 1 } },
+      pointer: { pressed },
+      stage: {
+        size: { width: 1600, height: 400, ratio: 1 },
+        seenBox: () => ({ left: 0, top: 0, right: 1600, bottom: 400 }),
+      },
     },
   })()
   const end = after && expect.objectContaining({ action: blocks.records.get(after), pin: flow, method: 'out' })

@@ -8,8 +8,9 @@ import { freePlace, HEAD } from '../../canvas/wiring/free-place'
 export interface AddByKeyOptions extends Pick<Foundation, 'blocks' | 'selection' | 'shapes' | 'state'> {
   canvas: {
     camera: Pick<Canvas['camera'], 'toCanvas'>
+    pointer: Pick<Canvas['pointer'], 'pressed'>
     scene: Pick<Canvas['scene'], 'blocksIn'>
-    stage: Pick<Canvas['stage'], 'size'>
+    stage: Pick<Canvas['stage'], 'seenBox' | 'size'>
   }
   popups: { addBlock: Pick<Pickers['addBlock'], 'requestFlow'> }
 }
@@ -19,12 +20,20 @@ const [AFTER, BEFORE] = [140, 300]
 
 /**
  * Opens the picker for a pin. Without a pin the new block follows the selected one, from its first free flow pin. A
- * value has none, so there it follows the block that uses the value.
+ * value has none, so there it follows the block that uses the value. With none selected it comes where the operator has
+ * clicked, or in the middle if that is out of view.
  */
 export function createAddByKey({ blocks, selection, shapes, state, canvas, popups }: AddByKeyOptions) {
   const wayOut = (action: ActionRecord): PinEnd | null => {
     const pin = shapes.of(action._meta.guid).out.find(({ type, connected }) => type === 'flow' && !connected)
     return pin ? { action, pin, method: 'out', type: pin.type } : null
+  }
+
+  function clicked(): Point | null {
+    const { pressed } = canvas.pointer
+    const { left, top, right, bottom } = canvas.stage.seenBox()
+    const isSeen = pressed && pressed.x > left && pressed.x < right && pressed.y > top && pressed.y < bottom
+    return isSeen ? pressed : null
   }
 
   return function addByKey(end: PinEnd | null = null): void {
@@ -39,7 +48,7 @@ export function createAddByKey({ blocks, selection, shapes, state, canvas, popup
     const action = from?.action ?? selected
     const free = (at: Point) => freePlace(canvas.scene, at, state.grid_size)
     if (!action?.position)
-      return addBlock.requestFlow(null, free(canvas.camera.toCanvas({ x: width / 2, y: height / 2 })))
+      return addBlock.requestFlow(null, clicked() ?? free(canvas.camera.toCanvas({ x: width / 2, y: height / 2 })))
 
     const [top, left] = action.position
     const x = from?.method === 'in' ? left - BEFORE : left + shapes.of(action._meta.guid).width + AFTER

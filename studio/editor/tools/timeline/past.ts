@@ -7,7 +7,8 @@ const NO_HISTORY = /^(?:_.*|unsaved|searchresults|modified_user)$/
 
 /**
  * The canvas as it was before these saves, which are the latest ones. Their changes are taken back, the newest first. A
- * field that a save was the first to fill stays, since its earlier value was not recorded.
+ * field that a save was the first to fill stays, since its earlier value was not recorded. Where that of
+ * `is_removed` is missing, the block stood.
  */
 export function blocksBefore(
   saves: readonly TimelineEntry[],
@@ -18,9 +19,10 @@ export function blocksBefore(
   for (const { actionGuid, changes } of operations.toReversed()) {
     const block = now.get(actionGuid)
     if (!block) continue
-    const known = changes.filter(({ key, previousValue }) => previousValue !== undefined && !NO_HISTORY.test(key))
-    const earlier = Object.fromEntries(known.map(({ key, previousValue }) => [key, previousValue]))
-    past.set(actionGuid, { ...block, ...past.get(actionGuid), ...earlier })
+    const earlier = changes.flatMap(({ key, previousValue = key === 'is_removed' ? false : undefined }) =>
+      previousValue === undefined || NO_HISTORY.test(key) ? [] : [[key, previousValue] as const],
+    )
+    past.set(actionGuid, { ...block, ...past.get(actionGuid), ...Object.fromEntries(earlier) })
   }
   return [...now].map(([guid, block]) => readBlock(past.get(guid)) ?? block)
 }

@@ -89,6 +89,14 @@ test('takes back save after save, and returns to the canvas of today', async () 
   expect(journal.isAsSaved(block('a', { value: 'one' }))).toBe(false)
 })
 
+test('a block that was removed and has come back stands in all saves before', async () => {
+  const removal = [save(30, [change('a', 'is_removed', true)]), save(20, [change('a', 'is_removed')])]
+  const { blocks, openTimeline, timelineSeek } = setUp([...removal, save(10, [change('b', 'value', 1)])])
+  await openTimeline()
+  const isRemoved = [0, 1, 2].map((index) => (timelineSeek(index), Boolean(blocks.records.get('a')!.is_removed)))
+  expect(isRemoved).toEqual([false, true, false])
+})
+
 test('first sends what was changed, and comes back with what the cluster refused', async () => {
   const { drafts, edit, heard, refused, shown, openTimeline, timelineSeek, closeTimeline } = setUp()
   refused.add('b')
