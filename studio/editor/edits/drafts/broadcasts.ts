@@ -76,7 +76,6 @@ interface Arrival {
   readonly before: Base | undefined
   /** The newest write of the block at that time. */
   readonly write: number | undefined
-  readonly isReset: boolean
 }
 
 /** Takes in what others, and the cluster itself, do to the blocks on this canvas. */
@@ -188,6 +187,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
     /** Block types to read first, with the hash of those that have changed. */
     const needed = new Map<string, string | undefined>()
     const told = new Map<string, News | null>()
+    /** Those with a pending edit too. */
+    const reset: string[] = []
     for (const message of messages) {
       const change = readChange(message, state.blueprint?._meta.guid)
       if (!change) continue
@@ -200,6 +201,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
       const lateCopy = lostToLate.get(guid)
       if (lateCopy && (method === 'undo' || !block || !isSameBlock(block, lateCopy))) lostToLate.delete(guid)
       if (method === 'removed' && heard !== 'outdated') askedBlocks.noteGone(guid)
+      if (method === 'undo' && (heard === 'joined' || heard === 'shown')) reset.push(guid)
       switch (heard) {
         case 'nothing':
           continue
@@ -228,7 +230,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
           const seen = block && isNewCopy && !state.timelineMode ? writes.hearCopy(block, shown, writer) : block
           if (seen !== block) lifetime.after(SETTLED_MS, () => keepInSight(block!))
           const before = isFromHere(source) || writer === undefined ? undefined : shown
-          arrivals.set(guid, { block: seen, before, write: writes.writeOf(guid), isReset: method === 'undo' })
+          arrivals.set(guid, { block: seen, before, write: writes.writeOf(guid) })
         }
       }
       for (const name of block ? typesOf(block) : []) if (!needed.has(name)) needed.set(name, undefined)
@@ -239,7 +241,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     if (source === 'own restore') void resetHeldBlocks()
     return async () => {
       await Promise.all([...needed].map(([type, hash]) => types.getType(type, hash)))
-      show(arrivals, sender)
+      show(arrivals, reset, sender)
     }
   }
 
@@ -249,7 +251,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     return before && shown && !state.timelineMode ? [joinEdits(before, shown, theirs)] : []
   }
 
-  function show(arrivals: ReadonlyMap<string, Arrival>, sender: unknown): void {
+  function show(arrivals: ReadonlyMap<string, Arrival>, resetGuids: readonly string[], sender: unknown): void {
     const source = sourceOf(sender)
     // The block was edited here while the change waited for its types.
     const isEdited = ([guid, { write }]: [string, Arrival]) => writes.isOnItsWay(guid) || writes.writeOf(guid) !== write
@@ -272,7 +274,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
 
     const gone = current.flatMap(([guid, { block }]) => (block ? [] : (blocks.records.get(guid) ?? [])))
     blocks.remove(gone.map(({ _meta }) => _meta.guid))
-    const reset = current.flatMap(([, { block, isReset }]) => (block && isReset ? block : []))
+    const reset = resetGuids.flatMap((guid) => blocks.records.get(guid) ?? [])
     for (const block of reset) authors.noteReset(block, isFromHere(source))
     // No window wrote it, and agents sign with names of their own: one has given the operator's draft back.
     for (const [, { block }] of current)

@@ -1565,6 +1565,34 @@ test("what was reset does not come into a colleague's draft, also where the rese
   expect(requests.filter(({ path }) => path.includes('bulkunsaved'))).toHaveLength(1)
 })
 
+test('of a block that is edited while its reset is on its way only those edits stay', async () => {
+  const { blocks, drafts, edit, hear, notices, requests, reset } = setUp()
+  const type = (fields: object) => drafts.updateActionWithData({ ...blocks.records.get('a')!, ...fields })
+  await hear('updated', 'theirs', block('a', { note: 'hers', modified_user: 'ines' }))
+  edit('a', 'mine')
+  await pass()
+  const resetting = reset()
+  type({ label: 'typed while the last write had no answer' })
+  await pass()
+  await requests[0]!.answer()
+  await requests[1]!.answer()
+  type({ other: 'typed while the reset had none' })
+  await pass()
+  await hear('undo', 'mine', block('a'))
+  expect(requests[2]!.path).toBe('blueprintactions/unsaved/bp')
+  await requests[2]!.answer()
+  await resetting
+  await pass()
+  const left = block('a', {
+    blueprint_guid: 'bp',
+    label: 'typed while the last write had no answer',
+    other: 'typed while the reset had none',
+    modified_user: 'me',
+  })
+  expect([blocks.records.get('a'), notices]).toEqual([left, []])
+  expect(requests.slice(3).map(({ body }) => body)).toEqual([[{ ...left, ...SIZE }]])
+})
+
 test('nor does it bring back what was reset a moment ago', async () => {
   const { blocks, edit, hear } = setUp()
   await hear('updated', 'of tomas', block('a', { note: 'his', modified_user: 'tomas' }))
@@ -1602,10 +1630,15 @@ test('a reset brings back no wire to a block that was removed since', async () =
   expect(requests.at(-1)!.body).toMatchObject([{ is_removed: true }, { out_pins: [] }])
 })
 
-test('where a colleague has saved half of what is reset, the wires fit again', async () => {
-  const { blocks, hear, requests } = setUp()
+test.each([
+  ['', () => {}],
+  [', also where a block is edited meanwhile', ({ edit }: Editor) => edit('a', 1)],
+])('where a colleague has saved half of what is reset, the wires fit again%s', async (_, prepare) => {
+  const editor = setUp()
+  const { blocks, hear, requests } = editor
   const toB = { out_pins: [wire('b', 'o', 'i')] }
   blocks.put([block('c', { in_pins: [wire('a', 'o', 'i')] })])
+  prepare(editor)
   await hear('undo', 'mine', block('a', { out_pins: [wire('gone', 'o', 'i'), ...toB.out_pins] }))
   const fitting = [toB, { in_pins: [{ action_guid: 'a' }] }, { in_pins: [] }]
   expect(['a', 'b', 'c'].map((guid) => blocks.records.get(guid))).toMatchObject(fitting)

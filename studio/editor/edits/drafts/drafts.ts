@@ -228,7 +228,7 @@ export function createDrafts(options: DraftsOptions) {
     hasSessionEnded: writes.hasSessionEnded,
     writeOf: writes.writeOf,
     onJudged: writes.onJudged,
-    beginReset: writes.beginReset,
+    resetBetweenWrites: writes.resetBetweenWrites,
     hearCopy: writes.hearCopy,
     storedCopy: writes.storedCopy,
     readBetweenWrites,

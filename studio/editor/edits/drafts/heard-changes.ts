@@ -96,6 +96,6 @@ export function createHeardCases({ askedBlocks, authors, blocks, isReadOnly, lat
     // here.
     const givesWay = pending === 'held' && (!block || isOwn || source === 'own restore')
     if (!pending || givesWay) return 'shown'
-    return block && !isOwn ? 'joined' : 'nothing'
+    return block && (!isOwn || method === 'undo') ? 'joined' : 'nothing'
   }
 }

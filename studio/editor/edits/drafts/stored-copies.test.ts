@@ -14,3 +14,11 @@ test.each([
   const { complete } = stored.take(sent, UNHEARD, [{ base: block('a', base), copy: sent, since: 0 }])
   expect(complete.note).toBe(then)
 })
+
+test('a reset is not taken for what somebody wrote on a given-up write from here', () => {
+  const stored = createStoredCopies({ begin() {}, isNewer: () => undefined, note() {} })
+  const [base, saved] = [block('a'), block('a', { value: 'mine' })]
+  stored.begin(base)
+  stored.take(block('a', { note: 'reset', value: 'mine', modified_user: 'ines' }), 'theirs')
+  expect(stored.take(saved, undefined, [{ base, copy: saved, since: 0 }]).complete).toEqual(saved)
+})

@@ -113,7 +113,8 @@ export function createStoredCopies(toldEdits: Pick<ToldEdits, 'begin' | 'isNewer
       // It may also have carried along what was older than it knew.
       if (late.length) return [theirs]
       if (isReturned(key) || isSettled) return []
-      return [...basesOf(key), ...givenUp.map(({ copy }) => copy)]
+      // No window made a save or a reset on a copy of its own.
+      return sender === undefined ? basesOf(key) : [...basesOf(key), ...givenUp.map(({ copy }) => copy)]
     }
     const theirBase = findBase(theirs, newest, olderOf)
     return { theirBase, complete: theirBase === newest ? theirs : joinEdits(theirBase, theirs, newest) }

@@ -84,6 +84,8 @@ export function createWrites(options: WritesOptions) {
   let writeSeq = 0
   /** The number of the newest write when the operator last asked for a reset. */
   let resetSeq = Infinity
+  /** A reset was asked for, and has no answer yet. */
+  let isResetting = false
   const judged = createListeners<[guids: readonly string[]]>()
 
   const peersOf = (guid: string) => wiredGuids(stored.baseOf(guid) ?? { in_pins: [], out_pins: [] })
@@ -126,7 +128,7 @@ export function createWrites(options: WritesOptions) {
   }
 
   async function write(): Promise<void> {
-    if (!waiting.size) return
+    if (!waiting.size || isResetting) return
     if (canSend()) return deliver(takeWaiting([...waiting.keys()]))
     isAnswered = false
     queue([])
@@ -165,6 +167,16 @@ export function createWrites(options: WritesOptions) {
     const copies = [...guids].flatMap((guid) => waiting.get(guid) ?? sent.get(guid) ?? blocks.records.get(guid) ?? [])
     for (const guid of guids) waiting.delete(guid)
     return copies
+  }
+
+  /** Takes an earlier edit, where it still waits. Those that were made on top of it since wait on. */
+  function takeEarlier({ own, base }: { own: Own; base: Base }): Own[] {
+    const { guid } = own._meta
+    const newest = waiting.get(guid)
+    if (!newest) return []
+    const copy = joinEdits(base, own, stored.baseOf(guid) ?? own)
+    if (isSameBlock(copy, newest)) waiting.delete(guid)
+    return [copy]
   }
 
   function accepted(copies: ActionRecord[], result: unknown): ActionRecord[] {
@@ -425,7 +437,31 @@ export function createWrites(options: WritesOptions) {
     storedCopy: stored.copyOf,
     lostTo: stored.lostTo,
 
-    beginReset: (): void => void (resetSeq = writeSeq),
+    /**
+     * Resets once all edits made until now are with the cluster. Those made since wait for the answer, and take in the
+     * reset: else they would bring back what it ends, or end with it. Fails where the cluster can't be reached.
+     */
+    resetBetweenWrites<Answer>(reset: () => Promise<Answer>): Promise<Answer> {
+      const copies = [...new Map([...sent, ...waiting]).values()]
+      const earlier = copies.map((own) => ({ own, base: stored.baseOf(own._meta.guid) ?? own }))
+      async function resetNow(): Promise<Answer> {
+        if (!waiting.size || canSend()) await deliver(earlier.flatMap(takeEarlier))
+        else isAnswered = false
+        if (!isAnswered) throw new NoAnswerError()
+        resetSeq = writeSeq
+        return patiently(reset())
+      }
+      isResetting = true
+      const resetting = last.then(resetNow).finally(() => {
+        isResetting = false
+        queue([])
+      })
+      last = resetting.then(
+        () => {},
+        () => {},
+      )
+      return resetting
+    },
     /** Whether the block was written after the last reset was asked for: then that reset doesn't concern it. */
     isSinceReset: (guid: string): boolean => (writeOf.get(guid) ?? 0) > resetSeq,
 

@@ -207,7 +207,7 @@ test('reset ends what the cluster refused, and changes nothing while the last ed
 
 test.each([
   ['while a reset is on its way', false],
-  ['after a reset that got no answer, and comes late', true],
+  ['after a reset that got no answer, and comes late,', true],
 ])('what is typed %s stays', { timeout: 20_000 }, async (_, isCut) => {
   const mine = await openEditor('demo')
   const [a, b] = mine.guids as [string, string]

@@ -1,4 +1,4 @@
-import { isNoAnswer, NoAnswerError } from '#core/cluster/cluster-rest'
+import { isNoAnswer } from '#core/cluster/cluster-rest'
 import { isObject, messageOf } from '#libs/values'
 import { shallowRef } from 'vue'
 import type { Drafts } from '../drafts/drafts'
@@ -12,7 +12,7 @@ export type ResetOptions = Pick<Foundation, 'blocks' | 'cluster' | 'mayEdit' | '
   journal: Pick<Journal, 'savePoint' | 'clear'>
   drafts: Pick<
     Drafts,
-    'beginReset' | 'drain' | 'hearCopy' | 'isPending' | 'resetHeldBlocks' | 'updateBlueprint' | 'validation'
+    'hearCopy' | 'isPending' | 'resetBetweenWrites' | 'resetHeldBlocks' | 'updateBlueprint' | 'validation'
   >
   changes: ChangedActions
 }
@@ -27,14 +27,13 @@ export function createReset(options: ResetOptions) {
     if (resettingActions.value || !state.blueprint || !hasWork || !mayEdit()) return
     resettingActions.value = true
     try {
-      // Writes that wait are sent first, or they would bring the changes back after the reset.
-      if (!(await drafts.drain())) throw new NoAnswerError()
-      const own = [...changes.selfChangedActions].flatMap((guid) => blocks.records.get(guid) ?? [])
       const path = `blueprintactions/unsaved/${encodeURIComponent(state.blueprint._meta.guid)}`
-      drafts.beginReset()
-      const answer = await cluster.request('DELETE', path, { body: { user: 'me' } })
-      if (isObject(answer) && answer.error) throw new Error(String(answer.error))
-      putBack(own)
+      await drafts.resetBetweenWrites(async () => {
+        const own = [...changes.selfChangedActions].flatMap((guid) => blocks.records.get(guid) ?? [])
+        const answer = await cluster.request('DELETE', path, { body: { user: 'me' } })
+        if (isObject(answer) && answer.error) throw new Error(String(answer.error))
+        putBack(own)
+      })
       await drafts.resetHeldBlocks()
       journal.clear()
       void drafts.updateBlueprint()
