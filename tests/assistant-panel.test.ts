@@ -90,7 +90,8 @@ test('a window of its own shows what its address asks for, and leaves other clus
   await page.getByText('All about Large orders').waitFor()
   await expect.poll(() => calls(page, 'assistantViewReady')).toHaveLength(1)
 
-  await page.getByRole('button', { name: /^Other orders/ }).click()
+  // Right after the list has come, only a key counts.
+  await page.getByRole('button', { name: /^Other orders/ }).press('Enter')
   await expect.poll(() => calls(page, 'assistantSwitch')).toEqual([['b.example', 'b']])
   await page.getByText('All about Large orders').waitFor()
 

@@ -15,6 +15,8 @@ declare module '#core/events/studio-events' {
     'bp:layout': [request: { mode: LayoutMode; scope?: readonly string[] | 'selection'; frame?: string }]
     'bp:menu:close': []
     'bp:menu:toggle': []
+    /** The cluster has answered. */
+    'bp:restore:ended': [isRestored: boolean]
     'bp:restore:started': []
     'bp:save:completed': [change: Record<string, unknown>]
     'bp:save:started': []

@@ -56,8 +56,9 @@ export type BroadcastsOptions = Pick<
   changedElsewhere(name: string): void
 }
 
-/** The cluster says what a return to a snapshot has changed within this time. */
+/** The cluster says what a return to a snapshot has changed within this time, and right after it has answered. */
 const OWN_RESTORE_MS = 15_000
+const AFTER_ANSWER_MS = 1000
 const NOTICE_EVERY_MS = 300_000
 /** In this time a colleague's window writes its newest edit over a late write. */
 const SETTLED_MS = 10_000
@@ -377,6 +378,10 @@ export function createBroadcasts(options: BroadcastsOptions) {
     /** The operator goes back to a snapshot, and knows what that costs. */
     noteOwnRestore(): void {
       ownRestoreUntil = Date.now() + OWN_RESTORE_MS
+    },
+    /** What the cluster changes from now on, others have saved or gone back to. */
+    noteRestoreEnd(isRestored: boolean): void {
+      ownRestoreUntil = isRestored ? Date.now() + AFTER_ANSWER_MS : 0
     },
   }
 }

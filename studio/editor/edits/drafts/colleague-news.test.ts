@@ -43,7 +43,7 @@ test.each<
     { isSystem: true },
     by('ines'),
     block('a', { value: 'mine' }),
-    'saved by ines',
+    'saved by undefined',
   ],
   ['my agent saves', { isSystem: true }, by('me - AI'), block('a', { value: 'mine' }), null],
   [

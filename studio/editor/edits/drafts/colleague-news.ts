@@ -101,9 +101,9 @@ export function newsOf(change: ForeignChange, shown: Shown, next: Theirs | null)
   }
   if (!hasOwnWork || (!next && (isOwnRemoval || isTakenBack(shown) || !isWorkedOn(shown)))) return null
   if (change.isBehind) return newsOfUnheard(change, shown, next)
-  // A draft is reset or saved by whoever wrote it last.
-  if (next && isSameWork(shown, next))
-    return isSystem && !isBy(shown, username) ? { kind: 'saved', who: shown.modified_user } : null
+  // Whoever wrote the draft last can save it, and everybody by going back to a snapshot that has it.
+  if (next && isSameWork(shown, next)) return isSystem && !isBy(shown, username) ? { kind: 'saved' } : null
+  // Only its last author can reset it.
   if (!isSystem) return { kind: 'reset', who: shown.modified_user }
   if (next) return { kind: 'restored' }
   return { kind: 'gone', who: shown.is_removed ? shown.modified_user : undefined }

@@ -899,6 +899,20 @@ test('unsaved work that a restored snapshot replaces is told once, but not after
   await hear('updated', 'system', ...restored)
   expect([valueOf('a'), blocks.records.get('a')!.modified_user]).toEqual(['restored', undefined])
   expect(notices).toEqual([expect.stringMatching(/^ines went back .* and 2 more, .* are gone/)])
+
+  // Soon after it has ended, or at once if it was refused, others count again.
+  for (const isRestored of [true, false]) {
+    hub.emit('bp:restore:started')
+    hub.emit('bp:restore:ended', isRestored)
+    await change(`newest ${isRestored}`)
+    await pass(isRestored ? 500 : 0)
+    await hear('updated', 'system', ...restored)
+    await requests.at(-1)!.answer([savedBy('tomas', ...names)])
+  }
+  expect(notices.slice(1)).toEqual([
+    expect.stringMatching(/^tomas went back/),
+    expect.stringMatching(/^tomas went back/),
+  ])
 })
 
 test('a save right after a layout, which the cluster writes itself, is no return to a snapshot', async () => {
@@ -935,9 +949,11 @@ test.each([
     await hear('updated', 'theirs', block('a', { ...fields, modified_user: 'ines' }))
     expect([...drafts.othersIn(['a'])]).toEqual([['ines', 1]])
     await hear('updated', 'system', block('a', fields))
+    // Going back to a snapshot with the draft saves it, too.
+    await requests.at(-1)!.answer([savedBy('tomas', 'a')])
     expect([drafts.othersIn(['a']).size, notices]).toEqual([
       0,
-      [expect.stringMatching(/^ines saved “.*”, which you had worked on too\.$/)],
+      [expect.stringMatching(/^tomas saved “.*”, which you had worked on too\.$/)],
     ])
   },
 )

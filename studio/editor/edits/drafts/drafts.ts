@@ -142,6 +142,7 @@ export function createDrafts(options: DraftsOptions) {
 
   lifetime.follow(hub, 'connection:socket:changed', broadcasts.noteSocket)
   lifetime.follow(hub, 'bp:restore:started', broadcasts.noteOwnRestore)
+  lifetime.follow(hub, 'bp:restore:ended', broadcasts.noteRestoreEnd)
 
   /** Refused changes are asked about; what only waits for a connection comes back, where this device keeps it. */
   function beforeUnload(event: BeforeUnloadEvent): void {

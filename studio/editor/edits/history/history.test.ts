@@ -149,7 +149,8 @@ test('undo leaves the draft to a colleague who has replaced the text, though its
 
 test('an edit made while a save is on its way stays unsaved, also where the save had to be sent twice', async () => {
   const mine = await openEditor('demo')
-  const guid = mine.guids[0]!
+  // One that nobody else has worked on.
+  const guid = mine.guids.at(-1)!
   await play(server.url, 'fail', { method: 'POST', path: 'blueprintactions/unsaved', delay: 300, times: 1 })
   mine.edit(guid, { label: 'saved' })
   const before = await saves()

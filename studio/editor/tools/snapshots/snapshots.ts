@@ -114,6 +114,7 @@ export function createSnapshots({ cluster, hub, isReadOnly, notify, panels, stat
       hub.emit('bp:restore:started')
       const path = `blueprints/snapshot/${encodeURIComponent(guid)}/restore`
       const result = await cluster.request<Record<string, object>>('POST', path, { body: { confirm: true } })
+      hub.emit('bp:restore:ended', true)
       const [restored, recreated, removed, failed] = ['restored', 'recreated', 'removed', 'failed'].map(
         (name) => Object.keys(result?.[name] ?? {}).length,
       )
@@ -124,7 +125,10 @@ export function createSnapshots({ cluster, hub, isReadOnly, notify, panels, stat
       void drafts.updateBlueprint()
     } catch (error) {
       if (isNoAnswer(error)) notify({ title: 'The cluster did not answer', text: MAYBE_RESTORED, tone: 'yellow' })
-      else notify({ title: 'Restore failed', text: messageOf(error), tone: 'red', seconds: SHOWN_S })
+      else {
+        hub.emit('bp:restore:ended', false)
+        notify({ title: 'Restore failed', text: messageOf(error), tone: 'red', seconds: SHOWN_S })
+      }
     }
     restoring.value = false
   }
