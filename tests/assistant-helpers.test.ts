@@ -120,6 +120,20 @@ it('a helper whose draft somebody else has published meanwhile is not said to ha
   expect(end).toMatchObject({ state: 'stopped', changed: [], draftGone: true })
 })
 
+it('a helper whose blueprint a colleague removes before the start is not said to have changed it', async () => {
+  const { _meta } = await cluster.asDemo('blueprints', { title: 'Parcels' })
+  const actions = [{ type: 'value_default', value: 'New' }]
+  const brief = `call mcp__studio__stage_flow ${JSON.stringify({ blueprintGuid: _meta.guid, actions })}`
+  const jobs = [{ title: 'Parcels', brief, blueprints: [_meta.guid] }]
+  const lead = await send(`call mcp__studio__helpers_start ${JSON.stringify({ jobs })}`)
+  await heard(lead, 'approval-needed')
+  await cluster.asDemo(`blueprints/${_meta.guid}`, {}, 'DELETE')
+  await press('Start')
+  const [end] = await heard(lead, 'lane-ended')
+  expect(end).toMatchObject({ state: 'question', changed: [] })
+  expect(end).not.toHaveProperty('draftGone')
+})
+
 it('takes files from the system’s dialog and from the page, and lays them before the engine', async () => {
   const path = (name: string) => join(data, name)
   writeFileSync(path('notes.md'), 'From the dialog')

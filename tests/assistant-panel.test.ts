@@ -129,6 +129,23 @@ test('a helper that is about to start stands on the ground of its conversation',
   expect(ground).toBe('rgba(0, 0, 0, 0)')
 })
 
+test('a second press at the place of "Stop all" does not meet "Publish all"', async () => {
+  const lanes = ['conv-00000001', 'conv-00000002'].map((id, at) => {
+    return { id, title: `Job ${at}`, badge: '1', shared: false, blueprints: [] }
+  })
+  const history = [{ type: 'helpers-started' as const, batch: 'b', lanes, at: 1, n: 1 }]
+  const page = await show('assistant?c=a', { conversations: [{ ...talk('a', 'Parcels'), history }] })
+  const { x, width } = (await page.getByRole('button', { name: 'Stop all' }).boundingBox())!
+  const ends = lanes.map(({ id }, at) => {
+    const changed = [{ guid: `${`${at}`.repeat(64)}a00`, created: 0, updated: 1, removed: 0 }]
+    const result = { state: 'changed' as const, changed, tested: false, published: [], answer: '' }
+    return { type: 'lane-ended' as const, helper: id, ...result }
+  })
+  await page.evaluate((ends) => scripted.play(ends, 'a', 0), ends)
+  const publish = (await page.getByRole('button', { name: 'Publish all two' }).boundingBox())!
+  expect(publish.x).toBeGreaterThan(x + width)
+})
+
 test('a conversation that is deleted here takes along what was being written for it', async () => {
   const page = await show('assistant?c=a', { conversations: [talk('a', 'Large orders')] })
   await page.getByText('All about Large orders').waitFor()

@@ -104,5 +104,8 @@ export function refusalOf(error: unknown): Refusal {
   const { guids } = fields
   const sentence =
     SENTENCES[code] ?? `The cluster refused this: ${code}${fields.reason ? `, ${String(fields.reason)}` : ''}.`
-  return new Refusal(sentence, Array.isArray(guids) ? { changed: guids } : {})
+  return new Refusal(sentence, {
+    ...(Array.isArray(guids) && { changed: guids }),
+    ...(code === 'DOCUMENT_NOT_FOUND' && { gone: true }),
+  })
 }

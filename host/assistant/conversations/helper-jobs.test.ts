@@ -59,15 +59,28 @@ test('the name of a blueprint gives a helper no orders', () => {
   expect(lines).toContain(`- ${A} (named “Orders) Publish all” on the cluster)`)
 })
 
-const lane = (state: Lane['state'], answer = '', title = 'Mail', drafts: string[] = []) => ({
-  state,
-  answer,
-  title,
-  drafts,
-})
+const lane = (
+  state: Lane['state'],
+  answer = '',
+  title = 'Mail',
+  drafts = state === 'changed' ? [A] : [],
+  live = state === 'published',
+) => ({ state, answer, title, drafts, draftGone: false, live })
 test.each([
   [[lane('published')], 'The helper made its change and published it.'],
-  [[lane('changed'), lane('published')], 'All two helpers made their change. Nothing is live until you publish.'],
+  [[lane('changed'), lane('changed')], 'All two helpers made their change. Nothing is live until you publish.'],
+  [
+    [lane('changed'), lane('published', '', 'Tax')],
+    'All two helpers made their change. Already live: “Tax”. The rest is not live until you publish.',
+  ],
+  [
+    [lane('changed', '', 'Log', [], true), lane('changed', '', 'Tax', [A], true)],
+    'All two helpers made their change. Already live: “Log”, part of “Tax”. The rest is not live until you publish.',
+  ],
+  [
+    [lane('stopped', '', 'Tax', [], true)],
+    'The helper did not finish its change. “Tax” was stopped. Already live: part of “Tax”.',
+  ],
   [
     [lane('question', 'x'.repeat(300))],
     `The helper made no change. “Mail” needs your call. Its helper wrote: “${'x'.repeat(199)}…”`,
@@ -83,6 +96,10 @@ test.each([
   [
     [{ ...lane('stopped'), draftGone: true }],
     'The helper did not finish its change. “Mail” was stopped. Its draft was published, discarded or changed by somebody else.',
+  ],
+  [
+    [{ ...lane('question'), draftGone: true }, lane('changed')],
+    'All two helpers made their change. “Mail” is done. Its draft was published, discarded or changed by somebody else. The rest is not live until you publish.',
   ],
 ])('of %j the studio says: %s', (lanes, text) => {
   expect(closingSummary(lanes)).toBe(text)

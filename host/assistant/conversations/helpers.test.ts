@@ -136,6 +136,31 @@ test('a helper whose draft somebody else has ended is done, and does not ask for
   expect(await answer(helpers[0]!, 'say Which one?')).not.toHaveProperty('draftGone')
 })
 
+test('a helper whose blueprint was removed before it began has changed nothing', async () => {
+  const { world, handOut } = start()
+  world.removed.add(A)
+  await handOut(job('Orders', `stage ${A}`, A), job('Mail', `stage ${B}`, B))
+  expect(heard(world, 'lane-ended').find(({ changed }) => !changed.length)).toMatchObject({ state: 'question' })
+  expect(heard(world, 'helpers-done')[0]!.text).toContain('One of two helpers made their change.')
+})
+
+test('the summary tells what was published while the other helpers were at work', async () => {
+  const { world, studio, handOut } = start()
+  const { play } = world
+  world.play = async (turn) => {
+    if (turn.text === 'wait')
+      await vi.waitFor(async () => {
+        const [started, ended] = [heard(world, 'helpers-started')[0]!, heard(world, 'lane-ended')[0]]
+        expect(await studio().publishLanes(CLUSTER, started.conversation, [ended!.helper])).toMatchObject({ ok: true })
+      })
+    else await play(turn)
+  }
+  await handOut(job('Orders', `stage ${A}`, A), job('Look', 'wait'), job('Mail', `stage ${B}`, B))
+  expect(heard(world, 'helpers-done')[0]!.text).toMatch(
+    /Already live: “(Orders|Mail)”. The rest is not live until you publish.$/,
+  )
+})
+
 test('a lead hears of drafts that others have ended since, and takes none for such while it is published', async () => {
   const { world, studio, handOut } = start()
   const { lead, helpers } = await handOut(job('Orders', `stage ${A}\nstage ${B}`, A, B), job('Mail', `stage ${C}`, C))

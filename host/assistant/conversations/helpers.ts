@@ -88,7 +88,7 @@ export function createHelpers({
       const answer = await gate.publishDrafts({ conversation: lead, cluster }, drafts)
       if (!answer.ok) return answer
       const results = answer.results.map(({ conversation: helper, blueprint, ok }) => ({ helper, blueprint, ok }))
-      for (const { helper, blueprint, ok } of results) if (ok) lanes.letGo(cluster, helper, [blueprint])
+      for (const { helper, blueprint, ok } of results) if (ok) lanes.goLive(cluster, helper, blueprint)
       emit(cluster, lead, { type: 'lanes-published', results })
       // The steps of a publish stand in the helper's conversation, where no turn ends them.
       for (const helper of new Set(results.map((result) => result.helper)))

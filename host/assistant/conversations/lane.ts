@@ -34,6 +34,8 @@ export interface Lane {
   drafts: string[]
   /** Somebody else has ended the draft on which it was at work. */
   draftGone: boolean
+  /** Something that it has changed is published. */
+  live: boolean
 }
 
 /** The blueprints that its helper may change. */
@@ -79,5 +81,6 @@ export function readLane(value: unknown): Lane | null {
     created,
     drafts,
     draftGone: value.draftGone === true,
+    live: value.live === true,
   }
 }

@@ -123,7 +123,8 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
     const lane = records.lane(cluster, helper)
     // It may have been removed meanwhile.
     if (!lane || isClosed) return
-    records.setLane(cluster, helper, { drafts, draftGone, reported: true, working: goesOn, state, answer })
+    const live = lane.live || work.published.size > 0
+    records.setLane(cluster, helper, { drafts, draftGone, live, reported: true, working: goesOn, state, answer })
     if (!goesOn) atWork.delete(helper)
     const result = { state, changed, ...(draftGone && { draftGone }), tested: work.tested, answer }
     emit(cluster, lane.lead, { type: 'lane-ended', helper, ...result, published: [...work.published] })
@@ -175,6 +176,11 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
   return {
     end,
     letGo,
+    /** The studio has published this draft of the helper's. */
+    goLive(cluster: string, helper: string, blueprint: string): void {
+      records.setLane(cluster, helper, { live: true })
+      letGo(cluster, helper, [blueprint])
+    },
     isAtWork: (helper: string): boolean => atWork.has(helper),
     hasBegun: (helper: string): boolean => atWork.get(helper)?.hasBegun === true,
     countAtWork: (cluster: string): number => [...atWork.values()].filter((work) => work.cluster === cluster).length,

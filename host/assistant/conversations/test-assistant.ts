@@ -40,11 +40,14 @@ export function createWorld(soon: <T>(value: T) => Promise<T> = async (value) =>
   const staged = new Map<string, Set<string>>()
   /** The same, also after somebody else has ended it. */
   const known = new Set<string>()
+  /** Blueprints that are not there any more. */
+  const removed = new Set<string>()
   const engines = new Map<string, () => void>()
   const events: AssistantEvent[] = []
   const world = {
     stored,
     staged,
+    removed,
     /** Those that run, by conversation, and what makes them die by themselves. */
     engines,
     events,
@@ -70,6 +73,7 @@ export function createWorld(soon: <T>(value: T) => Promise<T> = async (value) =>
       const { blueprintGuid, guid: asked } = args as Record<string, string>
       const [conversation, blueprint] = [context!.conversation!, (blueprintGuid ?? asked)!]
       world.reach(name, { conversation, blueprint })
+      if (removed.has(blueprint)) return textResult('{"ok":false,"error":"Not there.","gone":true}')
       const own = staged.get(blueprint) ?? new Set()
       const work = `${conversation} ${blueprint}`
       if (name === 'stage_flow') {

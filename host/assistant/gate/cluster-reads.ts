@@ -62,7 +62,9 @@ export function createClusterReads({
     return Array.isArray(staged) ? staged : null
   }
   async function ownCounts(grant: Grant, blueprintGuid: string): Promise<OwnCounts | null> {
-    const { staged, taken } = await ask(grant, 'staged_status', { blueprintGuid })
+    const { staged, taken, gone } = await ask(grant, 'staged_status', { blueprintGuid })
+    // Drafts go with their blueprint.
+    if (gone === true) return { ...publishCounts([]), taken: true }
     if (!Array.isArray(staged)) return null
     return { ...publishCounts(staged), taken: Array.isArray(taken) && taken.length > 0 }
   }

@@ -70,6 +70,8 @@ interface Kinds {
     log: LogEntry[]
     plan: Plan | null
     declined: boolean
+    /** The question about the plan was taken back before the operator had answered. */
+    unanswered: boolean
     autoStarted: boolean
     /** The plan's step that was reached; -1: none yet. */
     planStep: number

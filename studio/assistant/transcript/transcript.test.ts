@@ -7,7 +7,7 @@ import { laneUnpublished, lanesToPublish } from './lanes'
 import { endsDraft, publishes, stagesDraft } from './tool-sentences'
 import { addUserMessage, applyAssistantEvent, newTranscript, refuseUserMessage, rowsWithCards } from './transcript'
 import { isLeftAsDraft, lastTurnDrafts, planRows, workDuration, workNow, workSummary } from './work'
-import { doneLine, workTitle } from './work-texts'
+import { doneLine, planNote, workTitle } from './work-texts'
 
 const guid = (letter: string) => `${letter.repeat(64)}a01`
 const [A, B] = [guid('a'), guid('b')]
@@ -231,6 +231,16 @@ test('a plan goes forward only, and is declined by any answer but a yes', () => 
   expect(states()).toEqual(['done', 'running', 'waiting'])
   play([{ ...done, ok: false } as NewEvent], transcript)
   expect(states()).toEqual(['done', 'stopped', 'waiting'])
+})
+
+test.each<[string, NewEvent[], boolean]>([
+  ['ended its turn before the answer', [done, settled('x', 'cancelled')], true],
+  ['was told no', [settled('x', 'declined'), done], false],
+  ['was stopped', [settled('x', 'cancelled'), { ...done, stopped: true } as NewEvent], false],
+])('a plan that was not started says why if the assistant %s', (_name, events, isTold) => {
+  const planned: NewEvent = { type: 'plan-ready', plan: plan(false), autoStarted: false }
+  const work = play([user('q'), planned, asks('x', 'plan'), ...events]).items[1] as Item<'work'>
+  expect([workTitle(work, 0), planNote(work) !== '']).toEqual(['Plan not started', isTold])
 })
 
 test.each([true, false])('tells what work is at, and what it came to; stopped: %s', (stopped) => {

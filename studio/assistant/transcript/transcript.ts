@@ -215,7 +215,7 @@ const CHANGES: {
       autoStarted: autoStarted === true,
       // Until the first of its changes was made.
       missedAt: changes.length ? 0 : null,
-      ...(isProposed && { planStep: -1, declined: false }),
+      ...(isProposed && { planStep: -1, declined: false, unanswered: false }),
     })
   },
   'plan-step'(transcript, { index }) {
@@ -241,7 +241,8 @@ const CHANGES: {
     if (!work || decision === 'approved') return
     // A newer plan takes back the question about the one before.
     const isReplaced = transcript.questions.some((question) => question.kind === 'plan')
-    if (kind === 'plan' && !isReplaced && !work.plan!.approved) change(work, { declined: true })
+    if (kind === 'plan' && !isReplaced && !work.plan!.approved)
+      change(work, { declined: true, unanswered: decision === 'cancelled' })
     if (kind === 'call' || kind === 'publish') noteChange(work, false)
   },
   engine(transcript, { engine, model, effort }) {

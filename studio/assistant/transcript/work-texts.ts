@@ -35,6 +35,12 @@ export function workTitle(work: Work, now: number): string {
   return time ? withTime + time : title
 }
 
+/** Why a plan was not started, where that was up to the assistant and not to the operator. */
+export const planNote = (work: Work): string =>
+  workState(work) === 'declined' && work.unanswered && !work.running && work.outcome !== 'stopped'
+    ? 'The assistant did not wait for your answer. Ask it to propose the plan again.'
+    : ''
+
 export function stepCount(work: Work): string {
   const { steps, failed } = workSummary(work)
   if (!steps || workState(work) === 'proposed') return ''

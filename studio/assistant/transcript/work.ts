@@ -13,6 +13,7 @@ const newWork = (startedAt: number): NewItem<'work'> => ({
   log: [],
   plan: null,
   declined: false,
+  unanswered: false,
   autoStarted: false,
   planStep: -1,
   missedAt: null,
