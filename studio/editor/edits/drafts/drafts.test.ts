@@ -1332,6 +1332,29 @@ test('an edit that the cluster refuses replaces nothing until it is repaired', a
   expect(said).toMatchObject([{ message: { kind: 'overridden', blocks: [{ guid: 'a' }] } }])
 })
 
+test('who types on in a refused text hears whose text that replaced, and so does the colleague', async () => {
+  const { blocks, drafts, edit, hear, notices, requests, said } = setUp()
+  edit('a', 'refused')
+  await pass()
+  await requests[0]!.fail(refusal('a'))
+  await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
+  const begun = blocks.records.get('a')!
+  drafts.updateActionWithData({ ...begun, value: 'repaired' }, { begun })
+  await pass()
+  await requests[1]!.answer()
+  expect(notices).toEqual([expect.stringMatching(/replaced what ines .* “theirs”$/)])
+  expect(said).toMatchObject([{ message: { to: 'ines', kind: 'overridden', blocks: [{ guid: 'a', was: 'theirs' }] } }])
+})
+
+test('an edit that a colleague has saved along leaves no draft without work', async () => {
+  const { blocks, edit, hear, requests } = setUp()
+  edit('a', 'mine')
+  await hear('updated', 'system', block('a', { value: 'mine' }))
+  await pass()
+  expect([requests[0]?.body[0]?.modified_user, blocks.records.get('a')!.modified_user]).toEqual([undefined, undefined])
+  expect(sentIn(requests[0])).toBe('a=mine')
+})
+
 test('so do both after a write without an answer, of what that has brought to the cluster nobody', async () => {
   const { edit, hear, notices, requests } = setUp()
   const by = { modified_user: 'ines' }

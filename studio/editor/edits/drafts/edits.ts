@@ -77,7 +77,8 @@ export function createEdits(options: EditsOptions) {
     if (typed && authors.authorOf(typed.before) !== null) {
       const replacedIn = (copy: ActionRecord) => replacedValues(begun, typed.after, copy)
       const who = authors.giverOf(typed.before, replacedIn)
-      news.meet({ own: typed.after, theirs: typed.before, base: begun, who })
+      // Without a text that came meanwhile this copy is no news. It shows the own text over what a pending edit has met.
+      if (replacedIn(typed.before).length) news.meet({ own: typed.after, theirs: typed.before, base: begun, who })
     }
     return true
   }

@@ -294,7 +294,9 @@ export function createWrites(options: WritesOptions) {
     if (!own) return
     const begun = withTakenBack(base, own, theirs, givenUp)
     const joined = signed(components.rebuilt(joinEdits(begun, own, complete), theirs), own.modified_user)
-    const isChanged = !isSameWork(cleanForWrite(own), cleanForWrite(joined))
+    // Where their save has taken the edit along, a signed copy would be a draft without any work.
+    const isSigned = own.modified_user === joined.modified_user
+    const isChanged = !isSigned || !isSameWork(cleanForWrite(own), cleanForWrite(joined))
     if (isChanged || isSettled) contributors.noteJoined(theirs)
     // Also where nothing has changed: the canvas stops showing what a colleague is typing when their text arrives.
     blocks.put([joined])

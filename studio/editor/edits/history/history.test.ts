@@ -16,14 +16,14 @@ import { createJournal } from '../journal/journal'
 
 const server = serveEditors()
 let blueprint: string
-let open: (() => void)[] = []
+let open: (() => Promise<void>)[] = []
 
 beforeEach(async () => {
   const token = await tokenFor(server.url)
   const { body } = await ask(server.url, 'POST', 'blueprints/search', { token, body: { limit: 1 } })
   blueprint = body[0]._meta.guid
 })
-afterEach(() => open.splice(0).forEach((close) => close()))
+afterEach(() => Promise.all(open.splice(0).map((close) => close())))
 
 /** One window on the blueprint, with everything between the canvas and the cluster. */
 async function openEditor(username: string) {
@@ -73,7 +73,11 @@ async function openEditor(username: string) {
     drafts.dispose()
   }
   const close = () => (leave(), cluster.closeConnection())
-  open.push(close)
+  // A write that is still on its way would reach the next test's cluster.
+  open.push(async () => {
+    await drafts.drain()
+    close()
+  })
   const block = (guid: string) => blocks.records.get(guid)!
   return {
     journal,
@@ -115,6 +119,21 @@ test('a save takes what was changed here until then, and nothing of a colleague'
   expect(await stored(a)).toMatchObject({ label: 'by demo' })
   expect(await stored(b)).toMatchObject({ unsaved: { label: 'by tomas', modified_user: 'tomas' } })
   await soon(() => expect(theirs.block(a)).toMatchObject({ label: 'by demo' }))
+})
+
+test('two who edit one block and save at the same moment have both edits saved, and hear so', async () => {
+  const editors = [await openEditor('demo'), await openEditor('tomas')] as const
+  const guid = editors[0].guids[0]!
+  editors[0].edit(guid, { label: 'by demo' })
+  editors[1].edit(guid, { value: 'by tomas' })
+  await Promise.all(editors.map(({ history }) => history.save()))
+  await soon(async () => {
+    const { label, value, unsaved } = await stored(guid)
+    expect({ label, value, unsaved }).toEqual({ label: 'by demo', value: 'by tomas', unsaved: undefined })
+  })
+  const saved = expect.arrayContaining([expect.stringMatching(/^Successfully saved/)])
+  for (const { notices } of editors) expect(notices).toEqual(saved)
+  expect(editors.flatMap(({ notices }) => notices).filter((text) => text.startsWith('Saved'))).toEqual([])
 })
 
 test('undo leaves what a colleague has changed since, and takes back the rest', async () => {

@@ -32,9 +32,11 @@ function setUp({ held = [] as string[], waiting = [] as string[], canSave = true
     validation.held.add(guid)
     setMark(validation, guid, 'red', [])
   }
+  const drain = vi.fn(async () => true)
   const drafts = {
-    drain: async () => true,
+    drain,
     isPending: (guid: string) => [...held, ...waiting].includes(guid),
+    isOnItsWay: (guid: string) => waiting.includes(guid),
     othersIn: (guids: Iterable<string>) => new Map([...guids].includes('shared') ? [['ines', 1]] : []),
     updateBlueprint: async () => {},
     validation,
@@ -55,7 +57,7 @@ function setUp({ held = [] as string[], waiting = [] as string[], canSave = true
   })
   const put = (guid: string, modified_user?: string, value?: unknown) =>
     blocks.put([block(guid, { ...(modified_user && { modified_user }), value })])
-  return { asked, blocks, hub, notices, put, save, own: () => [...changes.selfChangedActions] }
+  return { asked, blocks, drain, hub, notices, put, save, own: () => [...changes.selfChangedActions] }
 }
 
 beforeEach(() => void vi.useFakeTimers())
@@ -82,8 +84,8 @@ test('a save without an answer is sent again with what was changed meanwhile; it
   expect([own(), notices]).toEqual([['b'], ['Successfully saved']])
 })
 
-test('what a colleague has taken over meanwhile is not saved with the second attempt', async () => {
-  const { asked, blocks, put, save } = setUp()
+test('what a colleague has taken over meanwhile is not saved with the second attempt, and called so', async () => {
+  const { asked, blocks, put, save, notices } = setUp()
   put('a', 'me')
   put('b', 'me')
   const saving = save()
@@ -92,8 +94,54 @@ test('what a colleague has taken over meanwhile is not saved with the second att
   await pass(10_000)
   expect(asked[1]?.guids).toEqual(['a'])
   asked[1]!.answer()
+  await pass(2000)
   await saving
   expect(blocks.records.get('b')?.modified_user).toBe('ines')
+  expect(notices).toEqual(['Saved. 1 pending change belongs to another user, who has to save it.'])
+})
+
+test.each([
+  ['a moment before the save, which the cluster refuses then,', true],
+  ['before the save is sent', false],
+])('a block that a colleague went on with %s is saved with theirs', async (_, isSent) => {
+  const { asked, put, save, notices } = setUp()
+  put('a', 'me')
+  const saving = save()
+  if (!isSent) put('a', 'ines')
+  await pass()
+  asked[0]?.answer({ failed: { a: 'message=The unsaved work on this block belongs to ines.' } })
+  put('a', 'ines')
+  await pass(500)
+  expect(notices).toEqual([])
+  put('a')
+  await pass(100)
+  await saving
+  expect([asked.length, notices]).toEqual([Number(isSent), ['Successfully saved']])
+})
+
+test('a block that a colleague takes over and resets is not called saved', async () => {
+  const { put, save, notices } = setUp()
+  put('a', undefined, 'before')
+  put('a', 'me', 'mine')
+  const saving = save()
+  put('a', 'ines', 'mine')
+  await pass(500)
+  put('a', undefined, 'before')
+  await pass(100)
+  await saving
+  expect(notices).toEqual([])
+})
+
+test('an edit that had to take in what a colleague did goes to the cluster before the save', async () => {
+  const waiting = ['a']
+  const { asked, drain, put, save } = setUp({ waiting })
+  drain.mockResolvedValueOnce(true).mockImplementationOnce(async () => waiting.splice(0).length > 0)
+  put('a', 'me')
+  const saving = save()
+  await pass()
+  expect([drain.mock.calls.length, asked.length]).toEqual([2, 1])
+  asked[0]!.answer()
+  await saving
 })
 
 test('a cluster that never answers ends the save, and the changes are still there', async () => {
@@ -170,6 +218,7 @@ test('only what the cluster stored counts as saved', async () => {
   const saving = save()
   await pass()
   asked[0]!.answer({ failed: { full: 'message=No room' } })
+  await pass(2000)
   await saving
   expect([own(), blocks.records.has('gone')]).toEqual([['held', 'full'], false])
   expect(notices[0]).toContain('1 block was not saved because Kelm refused it')

@@ -12,13 +12,14 @@ import type { Journal } from '../journal/journal'
 import { othersWork } from './reset'
 import { refusalCode, saveRefusalText } from './refusal-text'
 import { revisionRecord } from './revision-record'
+import { followSaved } from './saved-along'
 
 export type SaveOptions = Pick<
   Foundation,
   'blocks' | 'canSave' | 'cluster' | 'hub' | 'isReadOnly' | 'notify' | 'people' | 'state'
 > & {
   journal: Pick<Journal, 'savePoint'>
-  drafts: Pick<Drafts, 'drain' | 'isPending' | 'othersIn' | 'updateBlueprint' | 'validation'>
+  drafts: Pick<Drafts, 'drain' | 'isOnItsWay' | 'isPending' | 'othersIn' | 'updateBlueprint' | 'validation'>
   changes: ChangedActions
   connection: Connection
 }
@@ -55,19 +56,34 @@ export function createSave(options: SaveOptions) {
     }
   }
 
+  /** Sends all edits, also those that had to take in what a colleague did while they were on their way. */
+  async function drain(): Promise<boolean> {
+    for (let triesLeft = TRIES; triesLeft--;) {
+      if (!(await drafts.drain())) return false
+      if (![...selfChangedActions].some(drafts.isOnItsWay)) break
+    }
+    return true
+  }
+
   /** Sends a save, and without an answer sends it again with newer changes. Saving twice does no harm. */
   async function saveChanges(path: string, wanted?: readonly string[]): Promise<void> {
     const changed = () => [...selfChangedActions].filter((guid) => !wanted || wanted.includes(guid))
     const recordsOf = (list: Iterable<string>) => [...list].flatMap((guid) => blocks.records.get(guid) ?? [])
+    const pressed = changed()
+    const notStoredOf = followSaved(pressed, options)
     let guids: readonly string[] = []
     for (let triesLeft = TRIES; triesLeft;) {
       await connection.open()
       const isRetry = guids.length > 0
       try {
         // Without a connection the save would wait for the next one, and mark blocks as saved that others changed since.
-        if (!(await drafts.drain()) || connection.isOffline()) throw new NoAnswerError()
+        if (!(await drain()) || connection.isOffline()) throw new NoAnswerError()
         guids = [...new Set([...guids, ...changed()])].filter((guid) => !isTheirs(guid))
-        if (!guids.length) return void (wanted || sayNothingToSave())
+        if (!guids.length) {
+          if (pressed.length && !(await notStoredOf(pressed)).length) return saySaved()
+          return void (wanted || sayNothingToSave())
+        }
+        const takenOver = pressed.filter(isTheirs)
         const own = recordsOf(changed())
         const takenBack = recordsOf(wanted ? [] : takenBackActions)
         // Edits that the cluster lacks or refuses aren't part of this save.
@@ -81,7 +97,8 @@ export function createSave(options: SaveOptions) {
         const others = othersWork(all, drafts, people)
         hub.emit('bp:save:started')
         const request = cluster.request('POST', path, { body: { guids: [...all], commit_message: '', revisions } })
-        return settle(sent, others, await within(ANSWER_MS, request))
+        const failed = settle(sent, await within(ANSWER_MS, request))
+        return sayResult(await notStoredOf([...takenOver, ...failed]), others)
       } catch (error) {
         // If the blueprint is locked at a second try, the lock belongs to the first one.
         const isOwnLock = isRetry && refusalCode(error) === 'DRAFT_LOCKED'
@@ -97,22 +114,30 @@ export function createSave(options: SaveOptions) {
 
   function sayNothingToSave(): void {
     const { size } = changedActions
-    const [belongs, them] = size === 1 ? ['change belongs', 'it'] : ['changes belong', 'them']
-    if (!size) return
-    const whose = `${belongs} to another user, who has to save ${them}`
-    info(`Nothing of yours to save: the ${size} pending ${whose}.`)
+    if (size) info(`Nothing of yours to save: the ${size} pending ${whoseText(size)}`)
   }
 
-  function settle(sent: readonly ActionRecord[], others: string, answer: unknown): void {
+  function saySaved(others = ''): void {
+    if (others) notify({ text: `Successfully saved. ${others}`, tone: 'green' })
+    else notify({ text: 'Successfully saved', tone: 'green', seconds: SHOWN_S })
+  }
+
+  /** Takes the answer to a save, and answers which blocks the cluster didn't store with it. */
+  function settle(sent: readonly ActionRecord[], answer: unknown): readonly string[] {
     const { change_doc, failed } = isObject(answer) ? answer : {}
     const notStored = isObject(failed) ? failed : {}
     markSaved(sent.filter(({ _meta }) => !Object.hasOwn(notStored, _meta.guid)))
     if (isObject(change_doc)) hub.emit('bp:save:completed', change_doc)
     void drafts.updateBlueprint()
-    const problem = notSavedText(drafts.validation, Object.keys(notStored).length)
+    return Object.keys(notStored)
+  }
+
+  function sayResult(notStored: readonly string[], others: string): void {
+    const theirs = notStored.filter(isTheirs).length
+    const problem = notSavedText(drafts.validation, notStored.length - theirs)
     if (problem) info(problem)
-    else if (others) notify({ text: `Successfully saved. ${others}`, tone: 'green' })
-    else notify({ text: 'Successfully saved', tone: 'green', seconds: SHOWN_S })
+    else if (theirs) info(`Saved. ${theirs} pending ${whoseText(theirs)}`)
+    else saySaved(others)
   }
 
   /** Marks blocks as saved. Edits made since the save was sent stay unsaved. */
@@ -135,6 +160,11 @@ export function createSave(options: SaveOptions) {
 
   return { save: () => saveOnly(), saveOnly, savingActions }
 }
+
+const whoseText = (size: number): string =>
+  size === 1
+    ? 'change belongs to another user, who has to save it.'
+    : 'changes belong to another user, who has to save them.'
 
 export function notSavedText(validation: ValidationState, unstored: number): string {
   const [refused, failed] = [refusedGuids(validation).length, faultlessGuids(validation).length]
