@@ -90,6 +90,36 @@ it('an open popup has the keyboard back when its row is pressed again', async ()
   await search.waitFor({ state: 'detached' })
 })
 
+it('it also has it back when the canvas has moved the row away from under the second press', async () => {
+  const page = await editors.openWindow('demo', await editors.guidOf('Order intake'))
+  await page.setViewportSize({ width: 1200, height: 800 })
+  const guid = await page.evaluate(() => {
+    const { blocks, canvas } = window.editor
+    const { _meta } = [...blocks.records.values()].find((one) => one.system_setting_key === 'warehouse.email')!
+    canvas.focusAction(_meta.guid)
+    return _meta.guid
+  })
+  const row = page.locator(`.item[bp-action-guid="${guid}"] button.setting`)
+  const search = page.getByRole('dialog', { name: 'Select System Setting' }).getByRole('combobox')
+  const place = async () => (await row.boundingBox())!
+  async function putLow() {
+    const at = await place()
+    await page.evaluate(({ x, y }) => window.editor.canvas.camera.panViewX(x - 200, y - 600), at)
+    return at
+  }
+  await expect.poll(putLow).toMatchObject({ x: 200, y: 600 })
+
+  await page.mouse.click(215, 615)
+  await search.waitFor()
+  await expect.poll(async () => (await place()).y).toBeLessThan(400)
+  await page.mouse.click(215, 615)
+  expect(await hasFocus(search)).toBe(true)
+  // Any other press on free ground is meant for the canvas.
+  await page.mouse.click(200, 630)
+  expect(await hasFocus(search)).toBe(false)
+  await page.close()
+})
+
 it('a new block asks for one setting after another, without the mouse', async () => {
   const guid = await page.evaluate(async () => {
     const made = await window.editor.wiring.createAction(null, [50_000, 56_000], { type: 'storage_event' })

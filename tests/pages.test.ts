@@ -139,6 +139,21 @@ function findCutRings(): string[] {
   return [...controls].filter(isCut).map(({ outerHTML }) => outerHTML.slice(0, 200))
 }
 
+/** Titles of rows whose ring covers their first letter, or is cut off by their cell. */
+function findCoveredTitles(): string[] {
+  const isCovered = (title: Element) => {
+    const letters = document.createRange()
+    letters.selectNodeContents(title)
+    const { left } = title.getBoundingClientRect()
+    if (letters.getBoundingClientRect().left < left + 2) return true
+    for (let box = title.parentElement; box && !box.matches('tr'); box = box.parentElement)
+      if (getComputedStyle(box).overflowX !== 'visible' && box.getBoundingClientRect().left > left) return true
+    return false
+  }
+  const titles = document.querySelectorAll('.content :is(a, button).row-title')
+  return [...titles].filter(isCovered).map(({ outerHTML }) => outerHTML.slice(0, 200))
+}
+
 it.each(built)('everybody can read "%s"', async (path) => {
   await page.setViewportSize({ width: 1280, height: 800 })
   const record = await RECORDS[path]?.(cluster)
@@ -150,6 +165,7 @@ it.each(built)('everybody can read "%s"', async (path) => {
   expect(violations.map(({ id, help, nodes }) => [id, help, ...nodes.map(({ html }) => html)])).toEqual([])
 
   expect(await page.evaluate(findCutRings)).toEqual([])
+  expect(await page.evaluate(findCoveredTitles)).toEqual([])
 
   // A window of 1600 x 1000 with text at 200 %
   await page.setViewportSize({ width: 800, height: 500 })

@@ -649,6 +649,28 @@ test('a wire that was cut here still holds its blocks together while the cluster
   expect([[...drafts.validation.held], requests.length]).toEqual([['b', 'a'], 1])
 })
 
+test.each([
+  ['after its write was refused', true],
+  ['before it was written', false],
+])('a block that the cluster no longer accepts is not held once its edit is undone %s', async (_, isRefusedFirst) => {
+  const { blocks, edit, drafts, requests, marks, undo } = setUp()
+  blocks.put([block('a', { out_pins: [wire('b', 'o', 'i')] }), block('b', { in_pins: [wire('a', 'o', 'i')] })])
+  edit('a', 1)
+  edit('b', 1)
+  if (isRefusedFirst) {
+    await pass()
+    await requests.at(-1)!.fail(refusal('b'))
+    expect([...drafts.validation.held]).toEqual(['b', 'a'])
+  }
+  undo.undoRecent()
+  await pass()
+  await requests.at(-1)!.fail(refusal('b'))
+  // The edit of its neighbour goes without it.
+  expect(sentIn(requests.at(-1))).toBe('a=1')
+  await requests.at(-1)!.answer()
+  expect([marks(), drafts.isPending('a'), drafts.isPending('b')]).toEqual([{}, false, false])
+})
+
 test('a block that the cluster took but could not store is held', async () => {
   const { edit, requests, marks } = setUp()
   edit('a', 1)

@@ -218,6 +218,12 @@ export function createWrites(options: WritesOptions) {
       await new Promise((resolve) => setTimeout(resolve, PAUSE_MS * 2 ** resends))
       return takeWaiting([...sent.keys()])
     }
+    // The cluster may refuse what it has itself, and an undo leaves no more. The others go again without that.
+    const undone = copies.filter(isAsStored)
+    if (undone.length) {
+      settleUndone(undone)
+      return copies.filter((copy) => !undone.includes(copy))
+    }
     let plan = planHold(copies, reading, peersOf)
     const isNoHelp = resends > 0 && (plan.merged ?? plan.resend).length === copies.length
     if (resends >= RESENDS || isNoHelp) plan = planHold(copies, { findings: [] }, peersOf)
@@ -227,6 +233,24 @@ export function createWrites(options: WritesOptions) {
     validation.isForbidden = messageOf(error) === 'INSUFFICIENT_PERMISSIONS'
     if (reading.kind === 'unreadable') retryLater()
     return [...(plan.merged ?? plan.resend)]
+  }
+
+  function isAsStored({ _meta: { guid } }: ActionRecord): boolean {
+    const copy = stored.copyOf(guid)
+    return copy !== undefined && isSameBlock(sent.get(guid)!, copy)
+  }
+
+  /** Ends edits of which nothing is left. */
+  function settleUndone(copies: readonly ActionRecord[]): void {
+    const guids = copies.map(({ _meta }) => _meta.guid)
+    settleWritten(validation, copies, [])
+    judged.tell(guids)
+    const settled = guids.filter((guid) => !waiting.has(guid))
+    kept.forget(settled)
+    for (const guid of settled) {
+      stored.end(guid)
+      news.end(guid)
+    }
   }
 
   function retryLater(): void {
