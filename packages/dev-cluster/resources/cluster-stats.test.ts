@@ -55,8 +55,10 @@ it("tells last night's incident: errors, slow answers, and one cache that grows 
   const quiet = { blueprints: false, sessions: false, value_text_template: false }
   expect(await around('memory_cache_bytes', INCIDENT.node)).toEqual({ ...quiet, documents: true })
   expect(await around('memory_cache_bytes', SERVING_NODE)).toEqual({ ...quiet, documents: false })
-  const errors = await read('cluster_stats/hour', { metric: 'http_requests_error', from: at, to: at + 4 * HOUR })
-  expect(errors.at(-1).total_sum.value).toBeGreaterThan(25)
+  const hours = await read('cluster_stats/hour', { metric: 'http_requests_error', from: at, to: at + 4 * HOUR })
+  // The last of them may be this one, which is not over yet.
+  const errors: number[] = hours.map((hour: { total_sum: { value: number } }) => hour.total_sum.value)
+  expect(Math.max(...errors)).toBeGreaterThan(25)
 })
 
 it('ranks the blocks that ran this month, none of them more often than all together', async () => {
