@@ -98,6 +98,8 @@ test('helpers change what is theirs, and one yes publishes what they have left',
   expect(questions.at(-1)).toMatchObject({ kind: 'publish-lanes', facts: { drafts: [{ title: 'Orders' }, {}] } })
   expect([...world.staged.values()].every((left) => !left.size)).toBe(true)
   expect(await studio().publishLanes(CLUSTER, lead, helpers)).toEqual({ ok: false, reason: 'nothing' })
+  // What is live stays so, whatever else it says.
+  expect((await answer(helpers[0]!, 'say It is live.')).state).toBe('published')
   expect((await answer(helpers[0]!, `stage ${A}`)).state).toBe('changed')
 })
 

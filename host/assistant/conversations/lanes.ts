@@ -91,11 +91,11 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
     return !counts || created + updated + removed > 0 ? { guid, created, updated, removed } : null
   }
 
-  function stateOf({ ok, stopped }: TurnEnd, changed: ChangedBlueprint[], { published }: Work): LaneState {
+  function stateOf({ ok, stopped }: TurnEnd, changed: ChangedBlueprint[], isLive: boolean): LaneState {
     if (stopped) return 'stopped'
     if (!ok) return 'failed'
     if (changed.length) return 'changed'
-    return published.size ? 'published' : 'question'
+    return isLive ? 'published' : 'question'
   }
 
   /** Once, when all helpers that were started together have ended. */
@@ -116,14 +116,15 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
     const changed = looked.flatMap((guid, at) => changeIn(guid, counts[at]!) ?? [])
     // The next message may have reached it by now.
     const goesOn = atWork.get(helper) !== work
-    const [state, answer] = [stateOf(end, changed, work), work.said.trim().slice(0, ANSWER_CHARS)]
     const drafts = changed.map(({ guid }) => guid)
     const isTaken = work.staged && counts.some((one) => one?.taken)
     const draftGone = isTaken && !drafts.length && !work.published.size
     const lane = records.lane(cluster, helper)
     // It may have been removed meanwhile.
     if (!lane || isClosed) return
+    // Also what it has published before: a later answer takes nothing back.
     const live = lane.live || work.published.size > 0
+    const [state, answer] = [stateOf(end, changed, live), work.said.trim().slice(0, ANSWER_CHARS)]
     records.setLane(cluster, helper, { drafts, draftGone, live, reported: true, working: goesOn, state, answer })
     if (!goesOn) atWork.delete(helper)
     const result = { state, changed, ...(draftGone && { draftGone }), tested: work.tested, answer }
