@@ -29,6 +29,7 @@ async function signOut(page: Page): Promise<void> {
 it('a window stays its user’s while somebody else signs in beside it, and ends without them', async () => {
   const robins = await openWindow('demo', 'users/overview')
   const ines = await openBeside(robins, 'ines')
+  await isSignedInAs(ines, 'Ines Duarte')
   await robins.reload()
   await isSignedInAs(robins, 'Robin Vale')
 
