@@ -45,7 +45,7 @@ export type BroadcastsOptions = Pick<
   late: Pick<LateWrites, 'copiesOf' | 'giveUp' | 'hasSent' | 'noteCome'>
   authors: Pick<Authors, 'authorOf' | 'hasRemoved' | 'hasSet' | 'noteReset'>
   contributors: Pick<Contributors, 'hasOwnWork' | 'noteGivenBack'>
-  news: Pick<ColleagueNews, 'nameOf' | 'tellAll'>
+  news: Pick<ColleagueNews, 'nameOf' | 'tellAll' | 'tellSaved'>
   toldEdits: Pick<ToldEdits, 'isWritten'>
   updateActions: Edits['updateActions']
   signed: Edits['signed']
@@ -181,6 +181,9 @@ export function createBroadcasts(options: BroadcastsOptions) {
     })
   }
 
+  const isTheirDraft = (shown: Shown | undefined): shown is Shown =>
+    shown?.modified_user !== undefined && shown.modified_user !== username()
+
   /** Decides at once, while it is known which edits here are newer. What it answers shows the changes on the canvas. */
   function hear(messages: unknown[], sender: unknown): Show {
     const source = sourceOf(sender)
@@ -190,6 +193,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
     const told = new Map<string, News | null>()
     /** Those with a pending edit too. */
     const reset: string[] = []
+    /** Colleagues' drafts that the operator's return to a snapshot has saved. */
+    const saved: Shown[] = []
     for (const message of messages) {
       const change = readChange(message, state.blueprint?._meta.guid)
       if (!change) continue
@@ -226,6 +231,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
           // A reset is no write, and is told as what it is.
           if (ended.has(sender) && method !== 'undo') tellOfLate(change, source)
           told.set(guid, newsOfShown(change, source))
+          if (source === 'own restore' && block && isTheirDraft(shown) && isSameWork(shown, block)) saved.push(shown)
           // Writes from here are known by their answers, resets are not.
           const isNewCopy = method === 'undo' || !isFromHere(source)
           const seen = block && isNewCopy && !state.timelineMode ? writes.hearCopy(block, shown, writer) : block
@@ -239,6 +245,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     }
 
     news.tellAll(told)
+    news.tellSaved(saved)
     if (source === 'own restore') void resetHeldBlocks()
     return async () => {
       await Promise.all([...needed].map(([type, hash]) => types.getType(type, hash)))

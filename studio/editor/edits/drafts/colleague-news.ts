@@ -41,7 +41,7 @@ const NEWS = {
 }
 type Kind = keyof typeof NEWS
 /** Kinds that a colleague's window can't know of by itself, and is told by this one. */
-const TOLD: readonly Kind[] = ['overridden', 'replaced', 'kept', 'bare']
+const TOLD: readonly Kind[] = ['overridden', 'replaced', 'kept', 'bare', 'saved']
 /** Kinds by which unsaved changes are lost. */
 const LOSSES: readonly Kind[] = ['gone', 'reset', 'unheard', 'away', 'restored', 'newer']
 export const SOMEBODY = 'Somebody'
@@ -242,6 +242,18 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     nameOf,
     validationName,
     tellAll,
+
+    /** Tells colleagues that the operator's return to a snapshot has saved drafts of theirs, since it held them. */
+    tellSaved(drafts: readonly Shown[]): void {
+      for (const author of new Set(drafts.map(({ modified_user }) => modified_user!))) {
+        const theirs = drafts.filter(({ modified_user }) => modified_user === author)
+        tellColleague(
+          author,
+          'saved',
+          theirs.map(({ _meta }) => [_meta.guid, { kind: 'saved' }]),
+        )
+      }
+    },
 
     hearReplaced({ message }: BroadcastMessage): void {
       if (!isObject(message) || message.to !== username() || !Array.isArray(message.blocks)) return

@@ -664,7 +664,7 @@ test.each([
   }
   undo.undoRecent()
   await pass()
-  await requests.at(-1)!.fail(refusal('b'))
+  if (!isRefusedFirst) await requests.at(-1)!.fail(refusal('b'))
   // The edit of its neighbour goes without it.
   expect(sentIn(requests.at(-1))).toBe('a=1')
   await requests.at(-1)!.answer()
@@ -700,7 +700,7 @@ test('a change from elsewhere is shown, unless a change made here is still on it
   expect(valueOf('a')).toBeUndefined()
 })
 
-test('what a colleague did to other fields of a block comes into the edit that waits, and is no step to undo', async () => {
+test('what a colleague did to a block comes into the edit that waits, and is there when that is undone', async () => {
   const { edit, blocks, undo, requests, hear, valueOf } = setUp()
   edit('a', 'mine')
   await hear('updated', 'theirs', block('a', { value: 'theirs', label: 'theirs', modified_user: 'ines' }))
@@ -709,7 +709,7 @@ test('what a colleague did to other fields of a block comes into the edit that w
   expect([blocks.records.get('a'), requests[0]!.body[0]]).toMatchObject([both, both])
   await requests[0]!.answer()
   undo.undoRecent()
-  expect([valueOf('a'), blocks.records.get('a')!.label]).toEqual([undefined, 'theirs'])
+  expect([valueOf('a'), blocks.records.get('a')!.label]).toEqual(['theirs', 'theirs'])
 })
 
 test('a colleague goes on with a field while an edit of another one is on its way: the newest of both stand', async () => {
@@ -935,6 +935,19 @@ test('unsaved work that a restored snapshot replaces is told once, but not after
     expect.stringMatching(/^tomas went back/),
     expect.stringMatching(/^tomas went back/),
   ])
+})
+
+test('whose draft a return to a snapshot has saved, since it held that, hears so', async () => {
+  const { drafts, hear, hub, notices, said } = setUp()
+  const [held, other] = [{ value: 'held' }, { value: 'not held' }]
+  const by = { modified_user: 'ines' }
+  await hear('updated', 'theirs', block('a', { ...held, ...by }), block('b', { ...other, ...by }))
+  hub.emit('bp:restore:started')
+  await hear('updated', 'system', block('a', held), block('b', held))
+  const message = { to: 'ines', kind: 'saved', blocks: [{ guid: 'a' }] }
+  expect([said, notices]).toMatchObject([[{ message }], []])
+  drafts.broadcastReplaced({ message: { ...message, to: 'me', username: 'tomas' } })
+  expect(notices).toEqual([expect.stringMatching(/^tomas saved “value_default”/)])
 })
 
 test('a save right after a layout, which the cluster writes itself, is no return to a snapshot', async () => {
@@ -1220,6 +1233,27 @@ test('undo takes back the last step, but not what a colleague has changed since'
   expect(notices.at(-1)).toContain('changed since')
 })
 
+test.each([
+  ['and leaves the draft to them', 'ines'],
+  ['which they have saved', undefined],
+])('to undo refused texts gives back what a colleague has written there since, %s', async (_, author) => {
+  const { blocks, drafts, edit, hear, notices, requests, undo, valueOf } = setUp()
+  for (const value of ['refused', 'refused again']) {
+    edit('a', value)
+    await pass()
+    await requests.at(-1)!.fail(refusal('a'))
+  }
+  await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
+  if (!author) await hear('updated', 'system', block('a', { value: 'theirs' }))
+  expect(valueOf('a')).toBe('refused again')
+  undo.undoRecent()
+  expect(valueOf('a')).toBe('refused')
+  undo.undoRecent()
+  await pass()
+  expect([valueOf('a'), blocks.records.get('a')!.modified_user]).toEqual(['theirs', author])
+  expect([drafts.isPending('a'), requests.length, notices]).toEqual([false, 2, []])
+})
+
 test('one undo passes over all that others have changed since, and takes back nothing older unasked', async () => {
   const { edit, undo, valueOf, hear, requests, notices } = setUp()
   for (const value of [1, 2]) edit('b', value)
@@ -1447,6 +1481,25 @@ test('who ends typing hears whose text came meanwhile, but not of one that was t
   drafts.updateActionWithData({ ...blocks.records.get('a')!, value: 'mine' }, { begun })
   await write()
   expect(notices).toEqual([expect.stringMatching(/replaced what ines .* “theirs”/)])
+})
+
+test('who types on while their reset is on its way has replaced nothing that it brings back', async () => {
+  const { blocks, drafts, edit, hear, notices, requests, reset } = setUp()
+  await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
+  const saved = block('a', { value: 'theirs' })
+  await hear('updated', 'system', saved)
+  edit('a', 'mine')
+  await pass()
+  await requests.at(-1)!.answer()
+  void reset()
+  await pass(0)
+  const begun = blocks.records.get('a')!
+  await hear('undo', 'mine', saved)
+  await requests.at(-1)!.answer()
+  drafts.updateActionWithData({ ...blocks.records.get('a')!, value: 'mine, typed on' }, { begun })
+  await pass()
+  await requests.findLast(({ path }) => path.endsWith('bulkunsaved'))!.answer()
+  expect(notices).toEqual([])
 })
 
 test('who has removed a block hears that a colleague who still edited it brought it back', async () => {

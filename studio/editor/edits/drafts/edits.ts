@@ -31,6 +31,12 @@ export function createEdits(options: EditsOptions) {
   const { blocks, components, state, username, mayEdit, journal, queueChanges, authors, news } = options
   const isRemovedByOther = ({ is_removed, modified_user: by }: ActionRecord) => is_removed && by && by !== username()
 
+  /** What a reset has brought back is no text that came meanwhile. */
+  function isReset(block: ActionRecord): boolean {
+    const author = authors.authorOf(block)
+    return author === null || (!block.modified_user && author === username())
+  }
+
   /** Puts the operator's name on the block. One that is again as it was saved has none: the cluster drops its draft. */
   function signed(edited: ActionRecord): ActionRecord {
     const { modified_user: _, ...block } = edited
@@ -74,7 +80,7 @@ export function createEdits(options: EditsOptions) {
       const base = journal.savePoint.savedCopy(theirs._meta.guid) ?? withoutRemoval(theirs)
       news.meet({ own: base, theirs, base, who: theirs.modified_user })
     }
-    if (typed && authors.authorOf(typed.before) !== null) {
+    if (typed && !isReset(typed.before)) {
       const replacedIn = (copy: ActionRecord) => replacedValues(begun, typed.after, copy)
       const who = authors.giverOf(typed.before, replacedIn)
       // Without a text that came meanwhile this copy is no news. It shows the own text over what a pending edit has met.

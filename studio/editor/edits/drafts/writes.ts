@@ -21,7 +21,14 @@ import type { KeptEdits } from './kept-edits'
 import { isSameBlock, type LateWrites } from './late-writes'
 import { createStoredCopies } from './stored-copies'
 import { UNHEARD, type ToldEdits } from './told-edits'
-import { faultlessGuids, heldGroupMembers, markHeld, settleWritten, type ValidationState } from './validation-state'
+import {
+  faultlessGuids,
+  heldGroupMembers,
+  markHeld,
+  refusedGuids,
+  settleWritten,
+  type ValidationState,
+} from './validation-state'
 
 const PATH = 'blueprintactions/bulkunsaved'
 const PAUSE_MS = 500
@@ -129,9 +136,17 @@ export function createWrites(options: WritesOptions) {
 
   async function write(): Promise<void> {
     if (!waiting.size || isResetting) return
-    if (canSend()) return deliver(takeWaiting([...waiting.keys()]))
+    if (canSend()) return deliver(withoutUndone(takeWaiting([...waiting.keys()])))
     isAnswered = false
     queue([])
+  }
+
+  /** The cluster never had what it refused. A write of the undone block would only take a colleague's draft over. */
+  function withoutUndone(copies: ActionRecord[]): ActionRecord[] {
+    const refused = new Set(refusedGuids(validation))
+    const undone = copies.filter((copy) => refused.has(copy._meta.guid) && isAsStored(copy))
+    if (undone.length) settleUndone(undone)
+    return copies.filter((copy) => !undone.includes(copy))
   }
 
   async function deliver(copies: ActionRecord[], resends = 0): Promise<void> {
@@ -219,7 +234,7 @@ export function createWrites(options: WritesOptions) {
       return takeWaiting([...sent.keys()])
     }
     // The cluster may refuse what it has itself, and an undo leaves no more. The others go again without that.
-    const undone = copies.filter(isAsStored)
+    const undone = copies.filter(({ _meta }) => isAsStored(sent.get(_meta.guid)!))
     if (undone.length) {
       settleUndone(undone)
       return copies.filter((copy) => !undone.includes(copy))
@@ -235,9 +250,9 @@ export function createWrites(options: WritesOptions) {
     return [...(plan.merged ?? plan.resend)]
   }
 
-  function isAsStored({ _meta: { guid } }: ActionRecord): boolean {
-    const copy = stored.copyOf(guid)
-    return copy !== undefined && isSameBlock(sent.get(guid)!, copy)
+  function isAsStored(own: Own): boolean {
+    const copy = stored.copyOf(own._meta.guid)
+    return copy !== undefined && isSameBlock(own, copy)
   }
 
   /** Ends edits of which nothing is left. */
@@ -248,6 +263,8 @@ export function createWrites(options: WritesOptions) {
     const settled = guids.filter((guid) => !waiting.has(guid))
     kept.forget(settled)
     for (const guid of settled) {
+      const shown = blocks.records.get(guid)
+      if (shown) blocks.put([signed(shown, stored.copyOf(guid)?.modified_user)])
       stored.end(guid)
       news.end(guid)
     }
@@ -307,8 +324,8 @@ export function createWrites(options: WritesOptions) {
     const { theirBase, complete } = stored.take(theirs, sender, givenUp)
     const newsBase = withSavedValues(theirBase, theirs)
     const isSettled = !theirs.modified_user
-    if (isSettled && !theirs.is_removed) {
-      journal.savePoint.put(theirs)
+    if (!theirs.is_removed) {
+      if (isSettled) journal.savePoint.put(theirs)
       journal.rebase(theirBase, theirs)
     }
     // What is heard is somebody else's, and the base itself has been there before: neither is a late write from here.

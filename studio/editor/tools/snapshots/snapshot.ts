@@ -106,7 +106,7 @@ export function unsavedWork(blocks: Iterable<Drafted>, username: string, nameOf:
   const whose = [...counts].map(
     ([user, count]) => `by ${user === username ? 'you' : nameOf(user)} on ${counted(count, 'block')}`,
   )
-  return whose.length ? `Unsaved changes are dropped too: ${whose.join(', ')}.` : ''
+  return whose.length ? `Unsaved changes are dropped too, unless the snapshot has them: ${whose.join(', ')}.` : ''
 }
 
 export function listSubtitle(snapshots: readonly Snapshot[], isLoading: boolean, error: string): string {

@@ -133,7 +133,7 @@ test('a restore says beforehand whose unsaved work it drops', () => {
   const by = (modified_user?: string) => ({ modified_user })
   const nameOf = () => 'Ines Duarte'
   expect(unsavedWork([by('ines'), by(), by('me'), by('ines')], 'me', nameOf)).toBe(
-    'Unsaved changes are dropped too: by Ines Duarte on 2 blocks, by you on 1 block.',
+    'Unsaved changes are dropped too, unless the snapshot has them: by Ines Duarte on 2 blocks, by you on 1 block.',
   )
   expect(unsavedWork([by()], 'me', nameOf)).toBe('')
 })
