@@ -262,9 +262,9 @@ export function createWrites(options: WritesOptions) {
     judged.tell(guids)
     const settled = guids.filter((guid) => !waiting.has(guid))
     kept.forget(settled)
+    const shown = settled.flatMap((guid) => blocks.records.get(guid) ?? [])
+    blocks.put(shown.map((block) => signed(block, stored.copyOf(block._meta.guid)?.modified_user)))
     for (const guid of settled) {
-      const shown = blocks.records.get(guid)
-      if (shown) blocks.put([signed(shown, stored.copyOf(guid)?.modified_user)])
       stored.end(guid)
       news.end(guid)
     }
