@@ -151,10 +151,10 @@ export function createGate(options: GateOptions) {
     publishDrafts: createDraftPublishing({ ...options, questions, runs, argumentsFor }),
     stopCount: runs.stopCount,
 
-    /** The turn is over. What it might publish without a question was the work that the operator saw begin. */
+    /** The turn is over, and with it the leave to publish without a question. */
     endTurn(conversation: string, isHelper: boolean): void {
       plans.withdrawPublishGrant(conversation)
-      // What a helper has left is published from its lane.
+      // A helper's questions all end with it: what it has left is published from its lane.
       approvals.cancel(conversation, isHelper ? undefined : FOR_ITS_TURN)
     },
     /** The operator has stopped the turn: nothing that it was allowed outlives it. Answers how many questions were open. */

@@ -117,14 +117,13 @@ export const runTools = [
       const all = cases ?? [{ body: order.body }]
       for (const { body } of all) {
         const given = { ...order, body: body as Order['body'] }
-        // Read anew for each: the flow may change between two runs.
-        const ran = startsFor(cluster, order).then((starts) => run(cluster, 'simulating', starts, given))
-        runs.push(
-          await ran.catch((error: unknown) => {
-            if (runs.length === 0) throw error
-            throw refusalAfter(`Only ${runs.length} of ${all.length} cases ran: see \`runs\`.`, { runs }, error)
-          }),
-        )
+        try {
+          // Read anew for each: the flow may change between two runs.
+          runs.push(await run(cluster, 'simulating', await startsFor(cluster, order), given))
+        } catch (error) {
+          if (runs.length === 0) throw error
+          throw refusalAfter(`Only ${runs.length} of ${all.length} cases ran: see \`runs\`.`, { runs }, error)
+        }
       }
       memory.look(order.blueprintGuid)
       return { runs, draft_checked: runs.length > 0 && runs.every((one) => one.draft_checked) }

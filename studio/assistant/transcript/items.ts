@@ -7,9 +7,8 @@ export interface Step {
   id: string
   tool: string
   blueprint: string | null
-  done: boolean
-  /** Null: it was under way as its turn ended, and nobody knows yet what came of it. */
-  ok: boolean | null
+  /** Null while it runs. A stopped one was under way as its turn ended, and nobody knows yet what came of it. */
+  outcome: WorkOutcome | null
   subject: string | null
   input: string | null
   output: string | null

@@ -180,8 +180,8 @@ test('steps are numbered anew in each run of the studio, so an old one keeps its
   ])
   const steps = items.flatMap((item) => (item.kind === 'work' ? item.log : []))
   expect(steps).toMatchObject([
-    { output: 'old', ok: true },
-    { output: 'new', ok: false },
+    { output: 'old', outcome: 'done' },
+    { output: 'new', outcome: 'failed' },
   ])
 })
 

@@ -186,8 +186,7 @@ const CHANGES: {
       id,
       tool,
       blueprint,
-      done: false,
-      ok: true,
+      outcome: null,
       ...empty,
       ...detailIn(event),
       open: false,
@@ -202,7 +201,7 @@ const CHANGES: {
   'tool-finished'(transcript, event, { now }) {
     const ok = event.ok !== false
     const unchecked = event.unchecked === true && { unchecked: true as const }
-    const work = changeStep(transcript, event.id, { done: true, ok, ...unchecked, ...detailIn(event) })
+    const work = changeStep(transcript, event.id, { outcome: ok ? 'done' : 'failed', ...unchecked, ...detailIn(event) })
     if (work && makesChange(event.tool)) noteChange(work, ok)
     if (transcript.activity?.tool === event.tool) transcript.activity = thinking(now)
   },

@@ -52,8 +52,7 @@ export function endWork({ items }: Transcript, endedAt: number, outcome: WorkOut
   for (const work of items.filter(isWork)) {
     if (!work.running) continue
     for (const entry of work.log)
-      if (entry.type === 'step' && !entry.done)
-        Object.assign(entry, { done: true, ok: outcome === 'failed' ? false : null })
+      if (entry.type === 'step') entry.outcome ??= outcome === 'failed' ? outcome : 'stopped'
     change(work, { running: false, endedAt, outcome })
     // The assistant has come to its end, but its plan has not.
     if (work.plan && outcome === 'done' && work.missedAt !== null)
@@ -122,11 +121,10 @@ const stepsOf = ({ log }: Work): Step[] => log.filter((entry) => entry.type === 
 /** `tools`: those that worked. */
 export function workSummary(work: Work): { tools: string[]; steps: number; failed: number; notes: number } {
   const steps = stepsOf(work)
-  const finished = steps.filter(({ done }) => done)
   return {
-    tools: finished.filter(({ ok }) => ok).map(({ tool }) => tool),
+    tools: steps.filter(({ outcome }) => outcome === 'done').map(({ tool }) => tool),
     steps: steps.length,
-    failed: finished.filter(({ ok }) => ok === false).length,
+    failed: steps.filter(({ outcome }) => outcome === 'failed').length,
     notes: work.log.length - steps.length,
   }
 }
@@ -136,7 +134,7 @@ export function workNow({ running, log }: Work): { note: string } | { tool: stri
   const last = running && log.at(-1)
   if (!last) return null
   if (last.type === 'note') return { note: last.text }
-  return last.done ? null : { tool: last.tool }
+  return last.outcome ? null : { tool: last.tool }
 }
 
 /** In milliseconds; null: unknown. */
@@ -164,8 +162,8 @@ export function lastTurnDrafts(
   for (const item of items) {
     if (item.kind === 'user') last = nothing
     if (!isWork(item)) continue
-    for (const { tool, blueprint, done, ok, unchecked } of stepsOf(item)) {
-      if (!done || !ok) continue
+    for (const { tool, blueprint, outcome, unchecked } of stepsOf(item)) {
+      if (outcome !== 'done') continue
       if (blueprint && stagesDraft(tool)) {
         drafts.delete(blueprint)
         drafts.add(blueprint)
@@ -187,8 +185,8 @@ export function isLeftAsDraft(
   { stagesDraft, endsDraft }: { stagesDraft: ToolTest; endsDraft: ToolTest },
 ): boolean {
   // A tool without a blueprint means the one that is in hand.
-  const isChange = ({ tool, blueprint, done, ok }: Step) =>
-    done && ok && (blueprint ?? guid) === guid && (stagesDraft(tool) || endsDraft(tool))
+  const isChange = ({ tool, blueprint, outcome }: Step) =>
+    outcome === 'done' && (blueprint ?? guid) === guid && (stagesDraft(tool) || endsDraft(tool))
   const work = items.findLast((item): item is Work => isWork(item) && stepsOf(item).some(isChange))
   const last = work && stepsOf(work).findLast(isChange)
   return last !== undefined && stagesDraft(last.tool)

@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createApp, nextTick, type App } from 'vue'
+import { createApp, h, nextTick, type App } from 'vue'
 import { eventhub } from '../events/eventhub'
 import { highlightJson } from '../text/json-highlight'
+import DialogFrame from './DialogFrame.vue'
 import JsonModal, { type JsonModalRequest } from './JsonModal.vue'
 
 let app: App
@@ -35,13 +36,12 @@ test('shows any data but none, as text and never as markup', async () => {
 })
 
 test('closes on Escape and beside the viewer; what lies above or below has an Escape of its own', async () => {
-  let reachedPage = 0
-  const below = () => reachedPage++
-  window.addEventListener('keydown', below)
+  const closeBelow = vi.fn()
+  const below = createApp(() => h(DialogFrame, { label: 'below', onClose: closeBelow }))
   const openAfter = async (event: Event, target: Element) => {
     target.dispatchEvent(event)
     await nextTick()
-    return document.querySelector('.modal') !== null
+    return document.querySelector('pre') !== null
   }
   const press = () => new MouseEvent('mousedown', { bubbles: true })
   const escape = () => new KeyboardEvent('keydown', { key: 'Escape', bubbles: true })
@@ -53,12 +53,14 @@ test('closes on Escape and beside the viewer; what lies above or below has an Es
   above.setAttribute('aria-modal', 'true')
   expect(await openAfter(escape(), above)).toBe(true)
   above.remove()
-  reachedPage = 0
+  const place = document.createElement('div')
+  document.body.prepend(place)
+  below.mount(place)
   expect(await openAfter(escape(), document.body)).toBe(false)
-  expect(reachedPage).toBe(0)
+  expect(closeBelow).not.toHaveBeenCalled()
   await openAfter(escape(), document.body)
-  expect(reachedPage).toBe(1)
-  window.removeEventListener('keydown', below)
+  expect(closeBelow).toHaveBeenCalledOnce()
+  below.unmount()
 })
 
 test('has the keyboard while it stands, and gives it back', async () => {

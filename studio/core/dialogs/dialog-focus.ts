@@ -70,13 +70,13 @@ function keepFocus(dialog: HTMLElement): void {
  */
 export const vDialogFocus: ObjectDirective<HTMLElement> = {
   mounted(dialog) {
-    const above = dialogAbove(dialog)
-    openers.set(dialog, above ? (openers.get(above) ?? null) : document.activeElement)
     dialog.addEventListener('keydown', keepInside)
     keepFocus(dialog)
     dialog.tabIndex = -1
     dialog.style.outline = 'none'
-    // A dialog that opens by itself, below another one, gets the keyboard when that closes.
+    // A dialog that opens by itself, below another one, gets the keyboard when that closes, and passes it on.
+    const above = dialogAbove(dialog)
+    openers.set(dialog, above ? (openers.get(above) ?? null) : document.activeElement)
     if (above) openers.set(above, dialog)
     else takeFocus(dialog)
   },

@@ -6,7 +6,7 @@ import { removedType } from '../model/pins'
 import type { ActionRecord } from '../model/records'
 import type { Tap } from '../model/setting-lines'
 import type { Pickers } from '../pickers/pickers'
-import { createRecall } from '../pickers/recall-popup'
+import { recallPopup } from '../pickers/recall-popup'
 import AddressBubbles from './AddressBubbles.vue'
 import DropGhost from './body/DropGhost.vue'
 import { createResizeFrame } from './frame/resize-frame'
@@ -18,7 +18,7 @@ export type ControlsOptions = Pick<
   'blocks' | 'types' | 'cluster' | 'hub' | 'notify' | 'canEdit' | 'mayEdit'
 > & {
   drafts: Pick<Drafts, 'updateActions' | 'updateActionWithData'>
-  canvas: Pick<Canvas, 'gestures' | 'layers' | 'pointer'>
+  canvas: Pick<Canvas, 'gestures' | 'layers'>
   popups: Pick<Pickers, 'table' | 'togglePopup'>
 }
 
@@ -46,7 +46,6 @@ export function createControls(options: ControlsOptions) {
 
   canvas.layers.push(AddressBubbles, DropGhost)
   canvas.gestures.unshift(createResizeFrame(options))
-  const recall = createRecall(canvas)
 
   return {
     recordingKey,
@@ -68,7 +67,7 @@ export function createControls(options: ControlsOptions) {
       }
       const { popup: type, payload, toggles } = tap
       popups.togglePopup(block._meta.guid, { type, payload, open: toggles ? 'toggle' : true })
-      if (!toggles) recall(block._meta.guid, type)
+      if (!toggles) recallPopup(block._meta.guid, type)
     },
     dispose: lifetime.dispose,
   }

@@ -106,13 +106,13 @@ const showsPins = (block: DrawnBlock, zoom: number) => zoom >= DETAILED && !isNo
 const isFlow = ({ type }: { type: string }) => type === 'flow'
 const startsFlow = ({ shape }: DrawnBlock): boolean => shape.out.some(isFlow) && !shape.in.some(isFlow)
 
-const titlesIn = (frames: readonly DrawnBlock[], zoom: number): Box[] =>
-  titlesOf(frames, zoom).map(({ box: { left, top, right, bottom } }) => ({
-    left: left * zoom,
-    top: top * zoom,
-    right: right * zoom,
-    bottom: bottom * zoom,
-  }))
+/** A box of the canvas in window pixels. */
+const scaled = ({ left, top, right, bottom }: Box, zoom: number): Box => ({
+  left: left * zoom,
+  top: top * zoom,
+  right: right * zoom,
+  bottom: bottom * zoom,
+})
 
 /**
  * The names that fit at this zoom. Each is cut to the room that those before it have left: names of blocks that lie
@@ -134,7 +134,7 @@ export function labelsOf(
   const placed = placeAt(zoom)
   const { inset } = placed
   const names = createPlaces()
-  const titles = titlesIn(frames, zoom)
+  const titles = titlesOf(frames, zoom).map(({ box }) => scaled(box, zoom))
   for (const box of titles) names.add(box)
   const starts = new Set(blocks.filter(startsFlow))
   const raised = new Set(over)
@@ -145,12 +145,7 @@ export function labelsOf(
   const grounds = createPlaces()
   const leftOf = (block: DrawnBlock) => block.x * zoom - (starts.has(block) ? APART : GAP)
   const bottomOf = ({ y, shape }: DrawnBlock) => (y + shape.height) * zoom
-  const placeOf = (block: DrawnBlock): Box => ({
-    left: block.x * zoom,
-    top: block.y * zoom,
-    right: (block.x + block.shape.width) * zoom,
-    bottom: bottomOf(block),
-  })
+  const placeOf = (block: DrawnBlock): Box => scaled(boxOf(block), zoom)
   for (const block of blocks) {
     const left = leftOf(block)
     const edge = { left, right: left, top: block.y * zoom, bottom: bottomOf(block) }
@@ -376,8 +371,8 @@ function carry(placed: readonly Label[], places: Places, over: readonly DrawnBlo
   const raised = new Set(over)
   const lifted = createPlaces()
   for (const block of over) {
-    const { left, top, right, bottom } = boxOf(block)
-    lifted.add({ left: left * zoom - GAP, top: top * zoom, right: right * zoom, bottom: bottom * zoom })
+    const place = scaled(boxOf(block), zoom)
+    lifted.add({ ...place, left: place.left - GAP })
   }
   const carried: Label[] = []
   const others: Label[] = []
@@ -476,7 +471,7 @@ export function createBlockNames() {
     for (const block of over) {
       const { width, height, before = 0 } = cardSize(block)
       const { x, y } = block
-      covered.add({ left: (x - before) * zoom, top: y * zoom, right: (x + width) * zoom, bottom: (y + height) * zoom })
+      covered.add(scaled({ left: x - before, top: y, right: x + width, bottom: y + height }, zoom))
     }
   }
   const cardSize = (block: DrawnBlock): CardSize => larger.get(block) ?? block.shape

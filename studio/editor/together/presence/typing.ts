@@ -51,8 +51,8 @@ export function createTyping({ blocks, channel, drafts, pointers, lifetime, note
   lifetime.listen(window, 'input', updateTextValue, { capture: true })
 
   /**
-   * The typed text is dropped when the finished one has come, or something else. It may have given way to an edit from
-   * here: then only the cluster's copy has it. Meanwhile others may change the rest of the block.
+   * Ends a colleague's typed text once the block holds another value, whoever changed that. Where an edit from here wins
+   * over the finished text, only the cluster's copy of the block tells that it has come.
    */
   function follow({ guid, before, after }: BlockChange): void {
     const typed = toRaw(texts).get(guid)?.text
@@ -79,10 +79,7 @@ export function createTyping({ blocks, channel, drafts, pointers, lifetime, note
   const broadcastUserTyping: Handler = ({ guid: block, value }, from) => {
     const guid = textOf(block)
     if (typeof value !== 'string' || !blocks.records.has(guid)) return
-    if (value === valueOf(blocks.records.get(guid))) {
-      texts.delete(guid)
-      return
-    }
+    if (value === valueOf(blocks.records.get(guid))) return void texts.delete(guid)
     const typed = { text: value.slice(0, LONGEST), from }
     texts.set(guid, typed)
     setTimeout(() => texts.get(guid) === typed && texts.delete(guid), SHOWN_MS)

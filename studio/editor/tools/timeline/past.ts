@@ -7,8 +7,7 @@ const NO_HISTORY = /^(?:_.*|unsaved|searchresults|modified_user)$/
 
 /**
  * The canvas as it was before these saves, which are the latest ones. Their changes are taken back, the newest first. A
- * field that a save was the first to fill stays, since its earlier value was not recorded. Where that of
- * `is_removed` is missing, the block stood.
+ * field that a save was the first to fill stays, since its earlier value was not recorded.
  */
 export function blocksBefore(
   saves: readonly TimelineEntry[],
@@ -19,10 +18,11 @@ export function blocksBefore(
   for (const { actionGuid, changes } of operations.toReversed()) {
     const block = now.get(actionGuid)
     if (!block) continue
-    const earlier = changes.flatMap(({ key, previousValue = key === 'is_removed' ? false : undefined }) =>
-      previousValue === undefined || NO_HISTORY.test(key) ? [] : [[key, previousValue] as const],
-    )
-    past.set(actionGuid, { ...block, ...past.get(actionGuid), ...Object.fromEntries(earlier) })
+    const known = changes.filter(({ key, previousValue }) => previousValue !== undefined && !NO_HISTORY.test(key))
+    const earlier = Object.fromEntries(known.map(({ key, previousValue }) => [key, previousValue]))
+    // A block stood before its first removal, though `is_removed` had no value then.
+    const stood = changes.some(({ key }) => key === 'is_removed') && { is_removed: false }
+    past.set(actionGuid, { ...block, ...past.get(actionGuid), ...stood, ...earlier })
   }
   return [...now].map(([guid, block]) => readBlock(past.get(guid)) ?? block)
 }
