@@ -126,6 +126,16 @@ it.each([
   expect(JSON.stringify(await cluster.asDemo(`${path}/${_meta.guid}`, {}, 'GET'))).toMatch(/"?3601"?/)
 })
 
+it.each([
+  ['otto', 'translations/create', true],
+  ['yara', 'translations/create', false],
+  ['yara', 'authentication-groups/create', true],
+])('whoever may not change something hears so before typing: %s at %s', async (user, route, isTold) => {
+  const page = await openWindow(user, route)
+  await page.getByRole('button', { name: 'Save' }).waitFor()
+  expect(await page.getByText('Your account may not change this.').isVisible()).toBe(isTold)
+})
+
 it('a client whose secret nobody has seen is told of, and never made twice', async () => {
   const before = await cluster.asDemo(CLIENTS, {}, 'GET')
   const page = await openWindow('demo', 'auth/applications/add-client')

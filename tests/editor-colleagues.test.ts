@@ -100,6 +100,42 @@ it('the list for a new block is seen in the same place by colleagues, also after
   await robin!.keyboard.press('Escape')
 })
 
+it('an open popup lies over the pointer of a colleague', async () => {
+  const guid = free[4]!
+  /** Whether the popup covers the pointer that Tomas holds there. */
+  async function isCovering(popup: string): Promise<boolean> {
+    await robin!.locator(popup).waitFor()
+    const point = await robin!.evaluate((popup) => {
+      const [main, box] = ['.main-print', popup].map((one) => document.querySelector(one)!.getBoundingClientRect())
+      return window.editor.canvas.camera.toCanvas({ x: box!.left - main!.left + 60, y: box!.top - main!.top + 20 })
+    }, popup)
+    const top = await tomas!.evaluate((point) => {
+      window.editor.canvas.camera.show(point, { x: 600, y: 300 })
+      return document.querySelector('.main-print')!.getBoundingClientRect().top
+    }, point)
+    await tomas!.mouse.move(600, top + 300, { steps: 3 })
+    return robin!.evaluate((popup) => {
+      const [pointer, list] = ['.user-pointer', popup].map((one) => document.querySelector<HTMLElement>(one))
+      if (!pointer) return false
+      // Only what takes presses is found at a point.
+      pointer.style.pointerEvents = 'auto'
+      const { left, top } = pointer.getBoundingClientRect()
+      const found = document.elementsFromPoint(left + 4, top + 4)
+      const [below, above] = [pointer, list!].map((one) => found.findIndex((part) => one.contains(part)))
+      return above! >= 0 && below! > above!
+    }, popup)
+  }
+  await robin!.evaluate((guid) => {
+    window.editor.canvas.focusAction(guid)
+  }, guid)
+  await robin!.keyboard.press('Enter')
+  await expect.poll(() => isCovering('.add-block')).toBe(true)
+  await robin!.keyboard.press('Escape')
+  await robin!.evaluate((guid) => window.editor.popups.togglePopup(guid, { type: 'actionJSON', open: true }), guid)
+  await expect.poll(() => isCovering('[data-popup="actionJSON"]')).toBe(true)
+  await robin!.keyboard.press('Escape')
+})
+
 it('a paste is one step to undo and to redo, here and on the cluster', async () => {
   const wired = (await blueprint.stored()).find(({ out_pins, type }) => out_pins.length && type !== 'group')!
   const copied = [wired._meta.guid, wired.out_pins[0]!.action_guid!]

@@ -191,6 +191,20 @@ it('no row of a list moves when one is selected, or asks whether it may go', asy
   expect(await places()).toEqual(before)
 })
 
+it('nothing on Home moves when its chart and its warnings come late', async () => {
+  const late = { method: 'POST', delay: 4000 }
+  await cluster.control('fail', { ...late, path: '_system/hints/search', times: 1 })
+  await cluster.control('fail', { ...late, path: '_system/cluster_stats/hour', times: 1 })
+  await page.goto(new URL(`/${cluster.host}/home`, page.url()).href)
+  const cards = () => page.locator('.card').evaluateAll((all) => all.map((card) => card.getBoundingClientRect().top))
+  await page.getByRole('link', { name: 'Order intake' }).first().waitFor()
+  const before = await cards()
+  expect(await page.locator('.legend').innerText()).toBe('')
+  await page.getByText('Errors', { exact: true }).waitFor()
+  await page.getByText('Detected Abnormalities').waitFor()
+  expect(await cards()).toEqual(before)
+})
+
 it('a page whose record is gone says what it would have shown', async () => {
   await show('user/details/gone')
   expect(await page.locator('.content').innerText()).toMatch(/^User Details\n+User not found/)

@@ -71,8 +71,10 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test('the chart comes with what stands above it, and does not wait for ever', async () => {
-  answers['POST _system/hints/search'] = () => new Promise(() => {})
+test('the chart comes with the warnings above it, and late ones stand below all else', async () => {
+  const { 'POST _system/hints/search': hints } = answers
+  let answer: (found: unknown) => void = () => {}
+  answers['POST _system/hints/search'] = () => new Promise((resolve) => (answer = resolve))
   const chart = () => document.querySelector('.traffic')
   vi.useFakeTimers()
   const opening = open()
@@ -81,6 +83,13 @@ test('the chart comes with what stands above it, and does not wait for ever', as
   await vi.advanceTimersByTimeAsync(200)
   expect(chart()).not.toBeNull()
   await opening
+  answer(hints)
+  await sees('Detected Abnormalities')
+  expect(text()).toMatch(/HTTP Traffic.*Active Developers.*Detected Abnormalities/)
+  app.unmount()
+  answers['POST _system/hints/search'] = hints
+  await open()
+  expect(text()).toMatch(/Detected Abnormalities.*HTTP Traffic/)
 })
 
 test('what the cluster sends is shown as text, and a guid is one part of an address', async () => {

@@ -65,7 +65,8 @@ beforeEach(async () => {
       form = useForm({ read, check, write, saved, collect: ({ name, note }) => ({ name, note }) })
       const field = (group: Group) => h(FormField, { name: 'name', label: 'Name' }, () => input(group))
       const fields = { default: ({ draft }: { draft: object }) => field(draft as Group) }
-      return () => h(FormPage, { title: 'Group', form: form as never, onCancel: () => router.push('/') }, fields)
+      const props = { title: 'Group', form: form as never, right: 'manage_usergroups' }
+      return () => h(FormPage, { ...props, onCancel: () => router.push('/') }, fields)
     },
   })
   const routes = [

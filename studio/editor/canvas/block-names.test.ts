@@ -266,15 +266,27 @@ it('an arrow leads to the start of each flow, and to no other block', () => {
   expect(paintNames([frame, other], 0.15).arrowed[0]).toBe(87)
 })
 
-it('a name is pressed wherever it reaches; a block that has none is held by what is seen of it', () => {
+it('a name is pressed wherever it reaches; below it a block is held by all that is seen of it', () => {
   const [one, next] = [
     { ...start, guid: 'start' },
     { ...row[1]!, guid: 'next' },
   ]
   const pressed = (zoom: number, y: number) => paintNames([one, next], zoom).names.at({ x: 260, y }, zoom, 'next')
-  // At the second zoom there is no room for both names.
-  expect([pressed(0.24, 10), pressed(0.24, 90)]).toEqual(['start', null])
+  expect([pressed(0.34, 20), pressed(0.34, 140)]).toEqual(['next', null])
+  expect([pressed(0.24, 10), pressed(0.24, 90), pressed(0.24, 140)]).toEqual(['start', 'next', 'next'])
+  // At this zoom there is no room for both names.
   expect([pressed(0.1, 10), pressed(0.1, 190)]).toEqual(['start', 'next'])
+})
+
+it('a card that has grown with its name is held there too, a selected one over its neighbour', () => {
+  const [one, next] = [
+    { ...block(0, 0, 'Create-document'), guid: 'one' },
+    { ...block(250, 0, 'Log'), guid: 'next' },
+  ]
+  const pressed = (x: number, under: string | null, over: DrawnBlock[] = []) =>
+    paintNames([one, next], 0.2, over).names.at({ x, y: 140 }, 0.2, under)
+  expect([pressed(190, 'one'), pressed(230, null), pressed(300, 'next')]).toEqual(['one', 'one', 'next'])
+  expect(pressed(300, 'next', [one])).toBe('one')
 })
 
 it('dragged blocks take their names along, other names end before them, and all find their place once the hand rests', () => {

@@ -364,6 +364,9 @@ export function labelsOf(
   return labels
 }
 
+const holds = (block: Point, { width, height, before = 0, above = 0 }: CardSize, { x, y }: Point): boolean =>
+  x >= block.x - before && x <= block.x + width && y >= block.y - above && y <= block.y + height
+
 type Places = ReadonlyMap<DrawnBlock, Point>
 
 /** Names that go along with the blocks in `over`, which have left their places. Others end where these lie now. */
@@ -560,13 +563,16 @@ export function createBlockNames() {
     place,
     cardSize,
     paint,
-    /** The block whose name lies at a canvas point. One without name and pins is held by all that is seen of it. */
-    at({ x, y }: Point, zoom: number, under: string | null): string | null {
-      const [left, top] = [x * zoom, y * zoom]
+    /** The block whose name lies at a canvas point. Where no pins are painted, a block is held by all of its card. */
+    at(point: Point, zoom: number, under: string | null): string | null {
+      const [left, top] = [point.x * zoom, point.y * zoom]
       const isThere = (box: Box) => left >= box.left && left <= box.right && top >= box.top && top <= box.bottom
       const named = labels.find(isThere)
       if (named) return named.block.guid
-      return zoom < DETAILED && !labels.some(({ block }) => block.guid === under) ? under : null
+      if (zoom >= DETAILED) return null
+      // A card that has grown with its name lies over whatever it reaches.
+      const grown = [...larger].find(([block, card]) => holds(block, card, point) && !holds(block, block.shape, point))
+      return grown?.[0].guid ?? under
     },
   }
 }

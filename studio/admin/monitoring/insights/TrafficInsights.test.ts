@@ -24,6 +24,7 @@ test('what stands below the chart stays where it is when a late answer comes', a
   const parts = () =>
     [...page.querySelector('.body')!.children].map(({ tagName, className }) => `${tagName}.${className}`)
   const before = parts()
+  await vi.waitFor(() => expect(page.querySelector('.card')!.textContent).toContain('Loading…'))
   answer({ hits: 5000, results: [{ uri: '/orders', status_code: 200, _meta: { created } }] })
   await vi.waitFor(() => expect(page.textContent).toContain('newest 1 of 5,000'))
   expect(parts()).toEqual(before)
