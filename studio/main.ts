@@ -9,6 +9,7 @@ import { isDesktop, onSyncProgress } from '#core/window/desktop'
 import { showCutTexts } from '#core/keys-and-pointer/cut-texts'
 import { takeDecimalCommas } from '#core/keys-and-pointer/decimal-comma'
 import { directives } from '#core/keys-and-pointer/directives'
+import { selectNothingByButtons } from '#core/keys-and-pointer/double-clicks'
 import { pressOnce } from '#core/keys-and-pointer/held-enter'
 import { whenIdle } from '#core/window/idle'
 import { leaveKeysToInputMethods } from '#core/keys-and-pointer/input-methods'
@@ -20,6 +21,7 @@ import { pages } from './pages'
 
 function start(): void {
   pressOnce(window)
+  selectNothingByButtons(document)
   mendTornAccents(document)
   leaveKeysToInputMethods(document)
   takeDecimalCommas(document)

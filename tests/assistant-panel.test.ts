@@ -129,21 +129,57 @@ test('a helper that is about to start stands on the ground of its conversation',
   expect(ground).toBe('rgba(0, 0, 0, 0)')
 })
 
-test('a second press at the place of "Stop all" does not meet "Publish all"', async () => {
+/** A conversation with two helpers at work. `end` has both leave a draft of the blueprint. */
+async function showHelpers() {
+  const guid = await cluster.guidOf('Order intake')
   const lanes = ['conv-00000001', 'conv-00000002'].map((id, at) => {
     return { id, title: `Job ${at}`, badge: '1', shared: false, blueprints: [] }
   })
   const history = [{ type: 'helpers-started' as const, batch: 'b', lanes, at: 1, n: 1 }]
   const page = await show('assistant?c=a', { conversations: [{ ...talk('a', 'Parcels'), history }] })
-  const { x, width } = (await page.getByRole('button', { name: 'Stop all' }).boundingBox())!
-  const ends = lanes.map(({ id }, at) => {
-    const changed = [{ guid: `${`${at}`.repeat(64)}a00`, created: 0, updated: 1, removed: 0 }]
+  const ends = lanes.map(({ id }) => {
+    const changed = [{ guid, created: 0, updated: 1, removed: 0 }]
     const result = { state: 'changed' as const, changed, tested: false, published: [], answer: '' }
     return { type: 'lane-ended' as const, helper: id, ...result }
   })
-  await page.evaluate((ends) => scripted.play(ends, 'a', 0), ends)
-  const publish = (await page.getByRole('button', { name: 'Publish all two' }).boundingBox())!
-  expect(publish.x).toBeGreaterThan(x + width)
+  const button = (name: string) => page.getByRole('button', { name })
+  async function end(): Promise<void> {
+    await page.evaluate((ends) => scripted.play(ends, 'a', 0), ends)
+    await button('Publish all two').waitFor()
+  }
+  return { guid, page, button, end }
+}
+
+test('a second press at the place of "Stop all" neither meets "Publish all" nor selects words', async () => {
+  const { page, button, end } = await showHelpers()
+  const { x, y, width, height } = (await button('Stop all').boundingBox())!
+  await button('Stop all').click()
+  await end()
+  expect((await button('Publish all two').boundingBox())!.x).toBeGreaterThan(x + width)
+  await page.mouse.move(x + width / 2, y + height / 2)
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  const selected = () => page.evaluate(() => String(getSelection()))
+  expect(await selected()).toBe('')
+  // Nor does a double click beside buttons select theirs.
+  await page.mouse.dblclick(x + width / 2, y + height / 2)
+  expect(await selected()).not.toMatch(/View|Publish/)
+})
+
+test('after "Stop all" by keyboard the next keys are for the message box', async () => {
+  const { page, button, end } = await showHelpers()
+  await button('Stop all').press('Enter')
+  await end()
+  expect(await hasKeyboard(page)).toBe(true)
+})
+
+test('what helpers have left is looked at again when somebody removes its blueprint', async () => {
+  const { guid, page, end } = await showHelpers()
+  await end()
+  const looks = async () => (await calls(page, 'assistantCheckLanes')).length
+  await expect.poll(looks, { timeout: 5000 }).toBe(1)
+  await cluster.asDemo(`blueprintactions/realtime/${guid}`, { event: 'blueprint-removed', message: {} })
+  await expect.poll(looks, { timeout: 5000 }).toBe(2)
 })
 
 test('a conversation that is deleted here takes along what was being written for it', async () => {

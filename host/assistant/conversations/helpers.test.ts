@@ -178,6 +178,15 @@ test('a lead hears of drafts that others have ended since, and takes none for su
   expect(ends()).toHaveLength(2)
 })
 
+test('a draft that a colleague takes over as its publish begins is not asked about, and its lane says so', async () => {
+  const { world, studio, handOut } = start()
+  const { lead, helpers } = await handOut(job('Orders', `stage ${A}`, A))
+  world.reach = (tool) => void (tool === 'get_blueprint_actions' && world.staged.set(A, new Set(['colleague'])))
+  expect(await studio().publishLanes(CLUSTER, lead, helpers)).toEqual({ ok: false, reason: 'nothing' })
+  expect(heard(world, 'approval-needed').map(({ approval }) => approval.kind)).toEqual(['helpers'])
+  expect(heard(world, 'lane-ended').at(-1)).toMatchObject({ changed: [], draftGone: true })
+})
+
 test('a helper whose engine does not start, or does not take its job, has failed at once', async () => {
   const { world, handOut } = start()
   world.spawn = (id) => {

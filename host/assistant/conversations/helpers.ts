@@ -74,10 +74,12 @@ export function createHelpers({
       const idle = own.filter((id) => !lanes.isAtWork(id))
       // An engine on its way out would count as a stop of the publish.
       await Promise.all(idle.map((id) => !runner.isLive(id) && runner.whenEnded(id)))
-      await lanes.lookAgain(
-        cluster,
-        idle.flatMap((id) => records.lane(cluster, id)?.drafts ?? []),
-      )
+      const look = () =>
+        lanes.lookAgain(
+          cluster,
+          idle.flatMap((id) => records.lane(cluster, id)?.drafts ?? []),
+        )
+      await look()
       const drafts = idle.flatMap((conversation) => {
         const lane = records.lane(cluster, conversation)
         const grant = { conversation, cluster }
@@ -86,7 +88,11 @@ export function createHelpers({
       if (!drafts.length) return { ok: false, reason: idle.length < own.length ? 'working' : 'nothing' }
 
       const answer = await gate.publishDrafts({ conversation: lead, cluster }, drafts)
-      if (!answer.ok) return answer
+      if (!answer.ok) {
+        // Somebody else has them by now. Their lanes say so before the page gets its answer.
+        if (answer.reason === 'nothing') await look()
+        return answer
+      }
       const results = answer.results.map(({ conversation: helper, blueprint, ok }) => ({ helper, blueprint, ok }))
       for (const { helper, blueprint, ok } of results) if (ok) lanes.goLive(cluster, helper, blueprint)
       emit(cluster, lead, { type: 'lanes-published', results })

@@ -4,7 +4,7 @@ import { STAGE, TEST } from '../../agents/tools/tool-classes'
 import type { Logger } from '../../lib/types'
 import { digestOf, type Approvals } from '../approvals/ledger'
 import { UNREAD, withRevisions, type GateCall } from './call'
-import type { Revisions } from './draft-fingerprint'
+import { holdsNothing, type Revisions } from './draft-fingerprint'
 import type { GateOptions } from './gate'
 import { startsOf } from './outbound'
 import { oneLine } from './plans'
@@ -81,9 +81,14 @@ export function createAskedCalls(options: AskedCallOptions) {
       return { kind: 'call', facts }
     }
     const { prints, revisions } = draft
+    const counts = await publishFacts(call)
+    if (holdsNothing(counts))
+      throw new Error(
+        'There is no draft of yours on this blueprint: it is published already, or somebody else has published, discarded or changed it. Nothing was published now and the operator was not asked. To see what is staged, use staged_status.',
+      )
     // A count of blocks would pass for a look into them.
     const unread = revisions ? {} : { readable: false }
-    const facts = { ...(await publishFacts(call)), ...unread, tool: name, blueprint, staged: prints.length }
+    const facts = { ...counts, ...unread, tool: name, blueprint, staged: prints.length }
     return { kind: 'publish', facts }
   }
 

@@ -76,6 +76,10 @@ export function publishCounts(staged: unknown, ownTag: string | null = null): Pu
   }
 }
 
+/** What can't be read has no counts, and may hold anything. */
+export const holdsNothing = ({ created, updated, removed }: Partial<PublishCounts>): boolean =>
+  created === 0 && updated === 0 && removed === 0
+
 export type Revisions = Record<string, string>
 
 /** What each block holds, whatever the cluster says of its age: a published one gets a new revision when it is staged. */

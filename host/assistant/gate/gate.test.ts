@@ -95,6 +95,13 @@ test('a publish is asked about with the draft that is there, and runs once, for 
   expect(events.at(-1)).toMatchObject({ type: 'tool-finished', tool: 'publish_staged', ok: false })
 })
 
+test('a publish of what somebody else has taken over is not asked about', async () => {
+  const taken = { readable: true, created: 0, updated: 0, removed: 0, byOthers: 1 }
+  const { outcome, asked, sent } = startGate({ publishFacts: async () => taken })
+  expect(await outcome('publish_staged', { blueprintGuid: A })).toMatch(/no draft of yours/)
+  expect([asked, sent]).toEqual([[], []])
+})
+
 test('the tick on the plan’s card publishes each blueprint once, and no message of the model does', async () => {
   const { plan, call, asked, sent } = startGate()
   await plan({ publish: true }, { publishWhenReady: true })

@@ -5,6 +5,7 @@ import { digestOf } from '../approvals/ledger'
 import type { Draft } from './asked-calls'
 import { createCall, rewrite, UNREAD, withRevisions } from './call'
 import type { CheckOptions } from './checks'
+import { holdsNothing } from './draft-fingerprint'
 import type { Grant } from './grants'
 import type { Questions } from './questions'
 import { hasWorked, type Runs } from './runs'
@@ -59,6 +60,8 @@ export function createDraftPublishing({
     const found = await draftOf(grant, blueprint)
     if (!found.prints.length) return null
     const facts = await laneFacts(grant, blueprint)
+    // What is staged may be somebody else's by now.
+    if (holdsNothing(facts)) return null
     return { ...draft, ...found, facts, epoch: runs.stopCount(grant.conversation) }
   }
 

@@ -27,7 +27,7 @@ function open(script: Partial<BridgeScript> = {}) {
   ends.push(lifetime.dispose)
   const thread = createThread()
   const send = vi.fn<(text: string, files?: readonly { name: string }[]) => Promise<void>>(async () => {})
-  const composer = createComposer({ cluster: 'a.example', thread, messages: { send }, lifetime })
+  const composer = createComposer({ cluster: 'a.example', thread, messages: { send, stop: async () => {} }, lifetime })
   return {
     ...composer,
     leave: lifetime.dispose,

@@ -24,6 +24,8 @@ export interface Composer {
   focus(): void
   /** Sends what a button of the panel says. The button goes away when it is pressed, so the keyboard goes to the field. */
   say(words: string): void
+  /** Stops the conversation with its helpers, or one helper. As with `say`, the keyboard goes to the field. */
+  stop(helper?: string): void
   /**
    * Sends the message, once its files are at the host process and the history of its conversation is there. Until then
    * it stays in the box.
@@ -45,7 +47,7 @@ export function createComposer({
 }: {
   cluster: string
   thread: Pick<Thread, 'talk' | 'read'>
-  messages: Pick<Messages, 'send'>
+  messages: Pick<Messages, 'send' | 'stop'>
   lifetime: Pick<Lifetime, 'own' | 'after'>
 }): Composer {
   const text = shallowRef('')
@@ -101,6 +103,10 @@ export function createComposer({
     focus,
     say(words) {
       void messages.send(words)
+      focus()
+    },
+    stop(helper) {
+      void messages.stop(helper)
       focus()
     },
     send() {
