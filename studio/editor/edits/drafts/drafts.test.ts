@@ -573,7 +573,7 @@ test.each<[what: string, happens: (editor: Editor) => Promise<unknown>, value: u
     'heard after a lost connection, in which they may have left',
     ({ hear, hub }) => {
       hub.emit('connection:socket:changed', 'mine', 'mine again')
-      return hear('updated', 'theirs', THEIRS)
+      return hear('updated', 'left unheard', THEIRS)
     },
     'mine',
   ],
@@ -1368,6 +1368,17 @@ test("an edit that replaces an earlier text of one's own, which a colleague has 
   expect([notices.filter((text) => text.includes('replaced')), said]).toEqual([[], []])
 })
 
+test("what a reset brought back is nobody's change", async () => {
+  const { blocks, edit, hear, journal, notices, requests } = setUp()
+  journal.savePoint.put(block('a', { value: 'saved' }))
+  blocks.put([block('a', { value: 'draft', modified_user: 'ines' })])
+  edit('a', 'mine')
+  await hear('updated', 'theirs', block('a', { value: 'saved', note: 'hers', modified_user: 'ines' }))
+  await pass()
+  await requests[0]!.answer()
+  expect(notices).toEqual([])
+})
+
 test('an edit that the cluster refuses replaces nothing until it is repaired', async () => {
   const { drafts, edit, hear, notices, requests, said } = setUp()
   const by = { modified_user: 'ines' }
@@ -1624,14 +1635,16 @@ test.each([
 })
 
 test('a colleague switches back what was switched here, while another edit of the block is on its way', async () => {
-  const { blocks, drafts, edit, hear, requests } = setUp()
+  const { blocks, drafts, edit, hear, requests, told } = setUp()
   const copy = (active: boolean) => block('a', { active, modified_user: 'ines' })
   await hear('updated', 'theirs', copy(true))
   drafts.updateActionWithData({ ...blocks.records.get('a')!, active: false })
   await pass()
   await requests[0]!.answer()
-  await pass(8000)
+  drafts.toldEdits.hear({ websocket_id: 'mine', message: told[0]!.message })
   edit('a', 'mine')
+  const fields = { active: hashOf('true') }
+  drafts.toldEdits.hear({ websocket_id: 'theirs', message: { blocks: [{ guid: 'a', fields }] } })
   await hear('updated', 'theirs', copy(true))
   expect(blocks.records.get('a')).toMatchObject({ value: 'mine', active: true })
 })

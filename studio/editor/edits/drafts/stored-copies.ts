@@ -20,8 +20,6 @@ interface StoredCopy {
 
 /** So long after a change a write of a colleague may still come that was sent without having heard of it. */
 const ON_ITS_WAY_MS = 20_000
-/** Later than that a switch that is as it was before was switched back: it has only two values. */
-const SWITCHED_BACK_MS = 5000
 
 /**
  * The blocks as the cluster has them, and had them a moment ago. Colleagues send whole blocks, often without having
@@ -32,11 +30,6 @@ export function createStoredCopies(toldEdits: Pick<ToldEdits, 'begin' | 'isNewer
   const copies = new Map<string, StoredCopy[]>()
   /** The bases of the pending edits, by block. */
   const bases = new Map<string, Base>()
-  /**
-   * Older values that the cluster was found to have after a lost connection. A late write may have brought them back
-   * against everybody's will, so a colleague's copy that still has the newer value counts.
-   */
-  const returned = new Map<string, readonly FieldChange[]>()
   let forgotten = clock()
   const isRecent = (time: number) => clock() < time + ON_ITS_WAY_MS
   /** A copy that is still on its way here may have been made on this one. */
@@ -53,11 +46,7 @@ export function createStoredCopies(toldEdits: Pick<ToldEdits, 'begin' | 'isNewer
   function forgetOld(): void {
     if (isRecent(forgotten)) return
     forgotten = clock()
-    for (const [guid, all] of copies)
-      if (!bases.has(guid) && !isRecent(all.at(-1)!.since)) {
-        copies.delete(guid)
-        returned.delete(guid)
-      }
+    for (const [guid, all] of copies) if (!bases.has(guid) && !isRecent(all.at(-1)!.since)) copies.delete(guid)
   }
 
   /** The copy that brought the newest value of the field, and didn't only carry it along. */
@@ -83,21 +72,13 @@ export function createStoredCopies(toldEdits: Pick<ToldEdits, 'begin' | 'isNewer
     const every = since(0).flatMap(both)
     // A copy that had not heard of their value is no base here, or their undo would be taken for it.
     const sinceTheirs = since(all.findLastIndex(isTheirs)).map(({ complete }) => complete)
-    const isSwitchedBack = (key: string) =>
-      typeof (theirs[key] ?? newestOf(guid)[key]) === 'boolean' &&
-      clock() > setterOf(guid, key).since + SWITCHED_BACK_MS
-    return (key: string) => {
-      if (isSwitchedBack(key)) return []
-      return isTheirs(setterOf(guid, key)) ? sinceTheirs : every
-    }
+    return (key: string) => (isTheirs(setterOf(guid, key)) ? sinceTheirs : every)
   }
 
   /** Finds the base of their copy, and completes it. `givenUp` are writes from here on which it may have been made. */
   function trace(theirs: Theirs, sender: unknown, givenUp: readonly GivenUp[] = []) {
     const { guid } = theirs._meta
     const newest = newestOf(guid)
-    const isReturned = (key: string) =>
-      returned.get(guid)?.some((change) => change.key === key && isSameValue(change.newValue, newest[key])) ?? false
     // Without a draft the block is as it was saved or reset meanwhile, and that counts.
     const isSettled =
       sender === UNHEARD && !theirs.modified_user && diffFields(copies.get(guid)!.at(-1)!.copy, theirs).length > 0
@@ -112,7 +93,7 @@ export function createStoredCopies(toldEdits: Pick<ToldEdits, 'begin' | 'isNewer
       if (isNewer !== undefined) return isNewer ? [] : [theirs]
       // It may also have carried along what was older than it knew.
       if (late.length) return [theirs]
-      if (isReturned(key) || isSettled) return []
+      if (isSettled) return []
       // No window made a save or a reset on a copy of its own.
       return sender === undefined ? basesOf(key) : [...basesOf(key), ...givenUp.map(({ copy }) => copy)]
     }
@@ -212,11 +193,7 @@ export function createStoredCopies(toldEdits: Pick<ToldEdits, 'begin' | 'isNewer
     /** After a lost connection the cluster was found to have the block like this. */
     read(copy: ActionRecord): void {
       const { guid } = copy._meta
-      const all = copies.get(guid)
-      if (!all) return
-      const isOlder = ({ key, newValue }: FieldChange) => all.some((one) => isSameValue(one.complete[key], newValue))
-      returned.set(guid, diffFields(newestOf(guid), copy).filter(isOlder))
-      if (bases.has(guid)) return
+      if (!copies.has(guid) || bases.has(guid)) return
       toldEdits.note(newestOf(guid), copy, UNHEARD)
       add(copy)
     },

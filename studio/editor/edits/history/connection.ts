@@ -1,10 +1,10 @@
-import { NoAnswerError } from '#core/cluster/cluster-rest'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
 import type { Eventhub } from '#core/events/eventhub'
 import type { Lifetime } from '#core/events/lifetime'
 
 /** Knows whether the window can reach its cluster, and lets others wait until it can. */
 export function createConnection(hub: Pick<Eventhub, 'on' | 'off'>, lifetime: Lifetime) {
-  let isOffline = false
+  let isOffline = ClusterSocket.state === 'closed'
   const waiting: (() => void)[] = []
 
   function follow(state: string): void {
@@ -20,11 +20,3 @@ export function createConnection(hub: Pick<Eventhub, 'on' | 'off'>, lifetime: Li
 }
 
 export type Connection = ReturnType<typeof createConnection>
-
-/** Fails if the answer takes longer than this. */
-export function within<T>(ms: number, answer: Promise<T>): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(new NoAnswerError()), ms)
-    answer.then(resolve, reject).finally(() => clearTimeout(timer))
-  })
-}

@@ -1,4 +1,5 @@
 import { NoAnswerError } from '#core/cluster/cluster-rest'
+import { ClusterSocket } from '#core/cluster/cluster-socket'
 import { createEventhub } from '#core/events/eventhub'
 import { createNotify } from '#core/notices/notify'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -61,7 +62,10 @@ function setUp({ held = [] as string[], waiting = [] as string[], canSave = true
 }
 
 beforeEach(() => void vi.useFakeTimers())
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  ClusterSocket.state = undefined
+})
 const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
 
 test('a save without an answer is sent again with what was changed meanwhile; its late answer is nothing', async () => {
@@ -170,11 +174,15 @@ test('a save waits for the connection, however long, and is not refused by its o
   expect(notices).toEqual(['Successfully saved'])
 })
 
-test('a save whose connection is lost before it is sent waits for what others did meanwhile', async () => {
+test.each([
+  ['is lost before it is sent', 'open'],
+  ['was lost before the blueprint was opened', 'closed'],
+] as const)('a save whose connection %s waits for what others did meanwhile', async (_, before) => {
+  ClusterSocket.state = before
   const { asked, hub, put, save } = setUp()
   put('a', 'me')
   const saving = save()
-  hub.emit('connection:state', 'closed')
+  if (before === 'open') hub.emit('connection:state', 'closed')
   await pass()
   expect(asked).toHaveLength(0)
   hub.emit('connection:state', 'open')
