@@ -1,11 +1,12 @@
 // @vitest-environment happy-dom
 import { createEventhub } from '#core/events/eventhub'
 import { createApp, nextTick } from 'vue'
-import { createBlocks } from '../../ground/blocks'
+import { createBlocks, type Blocks } from '../../ground/blocks'
 import { block } from '../../ground/test-blocks'
 import { expect, test, vi } from 'vitest'
 import { lastModifiedText, useLastChange } from './last-change'
 
+const state = { isLoading: false } as never
 const now = Date.now() / 1000
 const by = { created_by: { user: { firstname: 'Joost', lastname: 'Verhagen' } } }
 const made = (hoursAgo: number) => ({ _meta: { guid: 'c', created: now - hoursAgo * 3600 } })
@@ -39,7 +40,7 @@ test("one's own save is shown until the cluster lists it", async () => {
     let text = { value: '' }
     const app = createApp({
       render: () => null,
-      setup: () => void (text = useLastChange('bp', { blocks, cluster, hub })),
+      setup: () => void (text = useLastChange('bp', { blocks, cluster, hub, state })),
     })
     app.mount(document.createElement('div'))
     await vi.waitFor(() => expect(text.value).not.toBe(''))
@@ -54,18 +55,23 @@ test("one's own save is shown until the cluster lists it", async () => {
   expect(sessionStorage).toHaveLength(0)
 })
 
-test("a colleague's save is shown when the blocks say it", async () => {
+test.each<[string, (blocks: Blocks) => void]>([
+  ['a draft is saved', (blocks) => blocks.put([block('draft')])],
+  ['a return to a snapshot changes a block without a draft', (blocks) => blocks.put([block('a', { value: 'then' })])],
+  ['it brings a block back', (blocks) => blocks.put([block('b')])],
+  ['it removes one', (blocks) => blocks.remove(['a'])],
+])('what somebody has saved is shown when the blocks say it: %s', async (_name, change) => {
   const blocks = createBlocks()
+  blocks.put([block('a'), block('draft', { modified_user: 'joost' })])
   let saved = { ...made(5), actions_modified: 5 }
   const cluster = { request: async () => [saved] } as never
   let text = { value: '' }
-  const setup = () => void (text = useLastChange('bp', { blocks, cluster, hub: createEventhub() }))
+  const setup = () => void (text = useLastChange('bp', { blocks, cluster, hub: createEventhub(), state }))
   const app = createApp({ render: () => null, setup })
   app.mount(document.createElement('div'))
   await expect.poll(() => text.value).toContain('5 changes')
-  blocks.put([block('a', { modified_user: 'joost' })])
   saved = { ...made(0), actions_modified: 7 }
-  blocks.put([block('a')])
+  change(blocks)
   await expect.poll(() => text.value, { timeout: 3000 }).toContain('7 changes')
   app.unmount()
 })

@@ -36,7 +36,7 @@ export function lastModifiedText(record: ChangeRecord | null, nowSeconds = Date.
 /** Tells who saved the blueprint last. The operator's own save counts at once, even before the cluster lists it. */
 export function useLastChange(
   guid: string,
-  { blocks, cluster, hub }: Pick<Foundation, 'blocks' | 'cluster' | 'hub'>,
+  { blocks, cluster, hub, state }: Pick<Foundation, 'blocks' | 'cluster' | 'hub' | 'state'>,
 ): ShallowRef<string> {
   const text = shallowRef('')
   const key = scopedStorageKey(ClusterRest.customHost, `bp_last_modified_${guid}`)
@@ -69,11 +69,11 @@ export function useLastChange(
     sessionStorage.setItem(key, JSON.stringify(record))
     text.value = lastModifiedText(record)
   })
-  // A block that has lost its draft shows that somebody has saved, most often a colleague.
+  // A block that comes, changes or goes without leaving a draft shows that somebody has saved, or gone back to a snapshot.
   let cancel = () => {}
-  const isSettled = ({ before, after }: BlockChange) => before?.modified_user && !after?.modified_user
+  const isSettled = ({ after }: BlockChange) => !after?.modified_user
   function follow(changes: readonly BlockChange[]): void {
-    if (!changes.some(isSettled)) return
+    if (state.isLoading || !changes.some(isSettled)) return
     cancel()
     cancel = lifetime.after(SETTLED_MS, () => void refresh())
   }

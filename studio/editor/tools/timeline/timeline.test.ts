@@ -53,13 +53,14 @@ function setUp(records: unknown = SAVES) {
   blocks.onChange(journal.savePoint.follow)
   const drafts = createDrafts({ ...ground, journal })
   const refresh = vi.fn(async () => {})
-  const timeline = createTimeline({ ...ground, drafts, layout: { closeLayoutBar() {} }, loading: { refresh } })
+  const timeline = createTimeline({ ...ground, drafts, journal, layout: { closeLayoutBar() {} }, loading: { refresh } })
   dispose = () => (timeline.dispose(), drafts.dispose())
   state.blueprint = { _meta: { guid: 'bp' }, tags: [] }
   blocks.put([block('a', { value: 'three' }), block('b', { value: 0, label: 'B' })])
 
   const edit = (guid: string, value: unknown) => drafts.updateActionWithData({ ...blocks.records.get(guid)!, value })
-  const shown = () => [...blocks.records.values()].map(({ value, label }) => [value, label].join('')).join(' ')
+  const textOf = ({ value, label, is_removed }: ActionRecord) => (is_removed ? [] : [value, label].join(''))
+  const shown = () => [...blocks.records.values()].flatMap(textOf).join(' ')
   const notices: string[] = []
   hub.on('notifications:open', ({ body }) => notices.push(String(body)))
   return { ...ground, ...timeline, drafts, edit, heard, journal, notices, refresh, refused, shown }
@@ -110,9 +111,38 @@ test('first sends what was changed, and comes back with what the cluster refused
   timelineSeek(0)
   expect(edit('a', 'too late')).toBe(false)
   await vi.advanceTimersByTimeAsync(5000)
-  expect([shown(), heard.length]).toEqual(['one refusedB', length])
+  expect([shown(), heard.length]).toEqual(['one 0B', length])
   await closeTimeline()
   expect([shown(), drafts.isPending('b')]).toEqual(['mine refusedB', true])
+})
+
+test('no past save has what was never saved, and today has all of it again', async () => {
+  const { blocks, drafts, edit, journal, refused, shown, openTimeline, timelineSeek, closeTimeline } = setUp()
+  const { savedCopy } = journal.savePoint
+  const hear = (record: ActionRecord) => {
+    const message = { method: 'updated', data: { blueprint_guid: 'bp', ...record } }
+    return drafts.broadcastUnsaved({ websocket_id: 'ines', message })
+  }
+  const theirs = { modified_user: 'ines' }
+  blocks.put([block('c', { value: 'gone' }), block('d', { value: 'saved' })])
+  blocks.put([block('c', { value: 'gone', is_removed: true, ...theirs }), block('d', { value: 'draft', ...theirs })])
+  blocks.put([block('e', { value: 'new', is_created: true, ...theirs })])
+  refused.add('b')
+  edit('b', 'refused')
+  await openTimeline()
+  expect(shown()).toBe('three refusedB draft new')
+  const steps = [1, 0, 2].map((index) => (timelineSeek(index), shown()))
+  expect(steps).toEqual(['two 0B gone saved', 'one 0B gone saved', 'three refusedB draft new'])
+
+  // Colleagues go on while the past is shown, also on the block whose edit was refused.
+  timelineSeek(0)
+  await hear(block('a', { value: 'three', label: '!', ...theirs }))
+  await hear(block('b', { value: 0, label: 'C', ...theirs }))
+  await hear(block('d', { value: 'newer', ...theirs }))
+  expect(shown()).toBe('one 0B gone saved')
+  expect(['a', 'b', 'd', 'e'].map((guid) => savedCopy(guid)?.value)).toEqual(['three', 0, 'saved', undefined])
+  await closeTimeline()
+  expect([shown(), drafts.isPending('b')]).toEqual(['three! refusedC newer new', true])
 })
 
 test('plays one save a second and stops at the last', async () => {

@@ -4,6 +4,8 @@ import { Utils } from '#core/utils'
 import { computed, defineAsyncComponent, h, shallowRef } from 'vue'
 import type { BlockChange } from '../../ground/blocks'
 import type { Drafts } from '../../edits/drafts/drafts'
+import { joinEdits } from '../../edits/drafts/join-edits'
+import type { Journal } from '../../edits/journal/journal'
 import type { Foundation } from '../../ground/foundation'
 import type { Layout } from '../layout/layout'
 import { createLifetime } from '#core/events/lifetime'
@@ -16,7 +18,8 @@ export type TimelineOptions = Pick<
   Foundation,
   'blocks' | 'cluster' | 'components' | 'hub' | 'isReadOnly' | 'notify' | 'panels' | 'state'
 > & {
-  drafts: Pick<Drafts, 'drain' | 'hasUnsent'>
+  drafts: Pick<Drafts, 'drain' | 'hasUnsent' | 'isPending'>
+  journal: Pick<Journal, 'savePoint'>
   layout: Pick<Layout, 'closeLayoutBar'>
   loading: Pick<Loading, 'refresh'>
 }
@@ -32,7 +35,8 @@ const log = new Logger('BlueprintView')
 
 /** Shows the blueprint on the canvas as it was after each of its saves. */
 export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state, ...options }: TimelineOptions) {
-  const { components, drafts, layout, loading, notify } = options
+  const { components, drafts, journal, layout, loading, notify } = options
+  const { savePoint } = journal
   const lifetime = createLifetime()
   const timelineRevisions = shallowRef<readonly TimelineEntry[]>([])
   const timelineCurrentIndex = shallowRef(0)
@@ -47,17 +51,33 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
   let timer: ReturnType<typeof setInterval> | undefined
 
   function show(records: readonly ActionRecord[]): void {
+    // The save point takes every block without a draft for the saved one, also those of the past.
+    const saved = records.flatMap(({ _meta }) => savePoint.savedCopy(_meta.guid) ?? [])
     isShowing = true
     blocks.put(records)
     isShowing = false
+    for (const block of saved) savePoint.put(block)
+  }
+
+  /**
+   * A refused edit takes in what others do to its block, and takes what is shown for that edit. So only what they have
+   * changed is laid over the edit.
+   */
+  function withTheirs({ guid, before, after }: BlockChange): ActionRecord | undefined {
+    const own = today.get(guid)
+    if (!before || !after || !own || !drafts.isPending(guid)) return after
+    return components.rebuilt(joinEdits(before, after, own), own)
   }
 
   function followOthers(changes: readonly BlockChange[]): void {
     if (!state.timelineMode || isShowing) return
-    for (const { guid, after } of changes) {
-      if (after) today.set(guid, after)
-      else today.delete(guid)
+    for (const change of changes) {
+      const block = withTheirs(change)
+      if (block) today.set(change.guid, block)
+      else today.delete(change.guid)
     }
+    // What they did is in no past save. The canvas goes back to that once all have heard of it.
+    queueMicrotask(() => timelineSeek(timelineCurrentIndex.value))
   }
   lifetime.own(blocks.onChange(followOthers))
 
@@ -117,7 +137,7 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
   function timelineSeek(index: number): void {
     if (!timelineRevisions.value[index]) return
     timelineCurrentIndex.value = index
-    const past = blocksBefore(timelineRevisions.value.slice(index + 1), today)
+    const past = blocksBefore(timelineRevisions.value.slice(index + 1), today, savePoint.savedCopy)
     show(past.map((block) => components.rebuilt(block, today.get(block._meta.guid))))
   }
   const timelinePrevious = (): void => timelineSeek(timelineCurrentIndex.value - 1)
