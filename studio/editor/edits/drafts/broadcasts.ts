@@ -36,6 +36,7 @@ export type BroadcastsOptions = Pick<
     | 'isSinceReset'
     | 'joinPending'
     | 'lostTo'
+    | 'noteGone'
     | 'queueChanges'
     | 'stateOf'
     | 'storedCopy'
@@ -103,6 +104,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
   /** Late writes that have cost the operator something, by block, until the cluster has another copy of it. */
   const lostToLate = new Map<string, Theirs>()
   let ownRestoreUntil = 0
+  /** Colleagues' drafts that were saved while the operator goes back to a snapshot. */
+  const restored = new Map<string, Shown>()
   /** Until then other connections may have ended unheard, as this window had none itself. */
   let unsureUntil = 0
   let lastChangeNoticeAt = -Infinity
@@ -193,8 +196,6 @@ export function createBroadcasts(options: BroadcastsOptions) {
     const told = new Map<string, News | null>()
     /** Those with a pending edit too. */
     const reset: string[] = []
-    /** Colleagues' drafts that the operator's return to a snapshot has saved. */
-    const saved: Shown[] = []
     for (const message of messages) {
       const change = readChange(message, state.blueprint?._meta.guid)
       if (!change) continue
@@ -231,7 +232,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
           // A reset is no write, and is told as what it is.
           if (ended.has(sender) && method !== 'undo') tellOfLate(change, source)
           told.set(guid, newsOfShown(change, source))
-          if (source === 'own restore' && block && isTheirDraft(shown) && isSameWork(shown, block)) saved.push(shown)
+          if (source === 'own restore' && block && isTheirDraft(shown) && isSameWork(shown, block))
+            restored.set(guid, shown)
           // Writes from here are known by their answers, resets are not.
           const isNewCopy = method === 'undo' || !isFromHere(source)
           const seen = block && isNewCopy && !state.timelineMode ? writes.hearCopy(block, shown, writer) : block
@@ -245,7 +247,6 @@ export function createBroadcasts(options: BroadcastsOptions) {
     }
 
     news.tellAll(told)
-    news.tellSaved(saved)
     if (source === 'own restore') void resetHeldBlocks()
     return async () => {
       await Promise.all([...needed].map(([type, hash]) => types.getType(type, hash)))
@@ -282,6 +283,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
 
     const gone = current.flatMap(([guid, { block }]) => (block ? [] : (blocks.records.get(guid) ?? [])))
     blocks.remove(gone.map(({ _meta }) => _meta.guid))
+    writes.noteGone(gone)
     const reset = resetGuids.flatMap((guid) => blocks.records.get(guid) ?? [])
     for (const block of reset) authors.noteReset(block, isFromHere(source))
     // No window wrote it, and agents sign with names of their own: one has given the operator's draft back.
@@ -293,7 +295,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
 
   /** That is no edit: what others do to these blocks meanwhile counts. */
   function putBack(changes: readonly { before: Theirs; after: ActionRecord }[]): void {
-    if (!mayEdit()) return
+    if (!changes.length || !mayEdit()) return
     const signed = changes.map(({ before, after }) => ({
       before,
       after: options.signed(components.rebuilt(after, before)),
@@ -385,10 +387,13 @@ export function createBroadcasts(options: BroadcastsOptions) {
     /** The operator goes back to a snapshot, and knows what that costs. */
     noteOwnRestore(): void {
       ownRestoreUntil = Date.now() + OWN_RESTORE_MS
+      restored.clear()
     },
     /** What the cluster changes from now on, others have saved or gone back to. */
     noteRestoreEnd(isRestored: boolean): void {
       ownRestoreUntil = isRestored ? Date.now() + AFTER_ANSWER_MS : 0
+      // A colleague may have saved theirs in the same moment, and then lost it to the snapshot.
+      if (isRestored) lifetime.after(AFTER_ANSWER_MS, () => news.tellSaved([...restored.values()].filter(isStillShown)))
     },
   }
 }

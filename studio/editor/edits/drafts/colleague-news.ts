@@ -36,7 +36,7 @@ const NEWS = {
   waits: (_: string, what: string) =>
     `Your account may not change blueprints any more. Your last changes to ${what} are kept on this device until it may.`,
   restored: (who: string, what: string) =>
-    `${who} went back to a snapshot. All unsaved changes to ${what}, which you had worked on, are gone.`,
+    `${who} went back to a snapshot. Unsaved changes to ${what}, which you had worked on, are gone unless it has them.`,
   newer: (who: string, what: string) => `${who} changed ${what} since, so your last edit of it could not be put back.`,
 }
 type Kind = keyof typeof NEWS

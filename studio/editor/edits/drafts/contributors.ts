@@ -47,6 +47,8 @@ export function createContributors(
   storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
 ) {
   const drafts = new Map<string, Draft>()
+  /** Blocks on which the operator has worked, without anything that the cluster took yet. */
+  const unsent = new Set<string>()
   const host = ClusterRest.customHost
   const keyOf = (blueprint: string) => scopedStorageKey(host, `bp_contributors_${blueprint}`)
   let remembered: ToldContributors | undefined
@@ -112,6 +114,7 @@ export function createContributors(
       // Drafts of this device's old copy may have been saved since.
       const names = isSameDraft && !state.servingFromCache ? known.names : namesIn(recallAll(), guid, saved)
       const hasWorked = !before || state.servingFromCache || isMoreThanSize(before, after)
+      if (before && user === username() && !names.includes(user)) unsent.add(guid)
       drafts.set(guid, { names: hasWorked && !names.includes(user) ? [...names, user] : names, saved })
     }
     remember()
@@ -123,6 +126,16 @@ export function createContributors(
     /** A pending edit takes in their copy. After a save or a reset only the operator has unsaved work in the block. */
     noteJoined({ _meta: { guid }, modified_user: author }: Theirs): void {
       setNames(guid, author ? [...(drafts.get(guid)?.names ?? []), author] : [username()])
+      remember()
+    },
+    noteAccepted: (guid: string): void => void unsent.delete(guid),
+    /** The cluster refused what the operator did, and nothing is left of it. */
+    noteUndone(guid: string): void {
+      if (!unsent.delete(guid) || !drafts.has(guid)) return
+      setNames(
+        guid,
+        drafts.get(guid)!.names.filter((name) => name !== username()),
+      )
       remember()
     },
     /** The operator's agents have ended their draft, and the operator's own is there again. */

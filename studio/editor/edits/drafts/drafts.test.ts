@@ -920,7 +920,7 @@ test('unsaved work that a restored snapshot replaces is told once, but not after
   hub.emit('bp:restore:started')
   await hear('updated', 'system', ...restored)
   expect([valueOf('a'), blocks.records.get('a')!.modified_user]).toEqual(['restored', undefined])
-  expect(notices).toEqual([expect.stringMatching(/^ines went back .* and 2 more, .* are gone/)])
+  expect(notices).toEqual([expect.stringMatching(/^ines went back .* and 2 more, .* are gone unless/)])
 
   // Soon after it has ended, or at once if it was refused, others count again.
   for (const isRestored of [true, false]) {
@@ -944,6 +944,8 @@ test('whose draft a return to a snapshot has saved, since it held that, hears so
   await hear('updated', 'theirs', block('a', { ...held, ...by }), block('b', { ...other, ...by }))
   hub.emit('bp:restore:started')
   await hear('updated', 'system', block('a', held), block('b', held))
+  hub.emit('bp:restore:ended', true)
+  await pass(1000)
   const message = { to: 'ines', kind: 'saved', blocks: [{ guid: 'a' }] }
   expect([said, notices]).toMatchObject([[{ message }], []])
   drafts.broadcastReplaced({ message: { ...message, to: 'me', username: 'tomas' } })
@@ -1252,6 +1254,59 @@ test.each([
   await pass()
   expect([valueOf('a'), blocks.records.get('a')!.modified_user]).toEqual(['theirs', author])
   expect([drafts.isPending('a'), requests.length, notices]).toEqual([false, 2, []])
+})
+
+const ATTRIBUTE = { key: 'id', value: 'mine' }
+test.each<[does: string, mine: Partial<ActionRecord>, theirs: Partial<ActionRecord>]>([
+  ['has done the same', { value: 'same' }, { value: 'same' }],
+  ['has removed the block too', { is_removed: true }, { is_removed: true }],
+  ['has removed the block', { value: 'mine' }, { is_removed: true }],
+  ['has drawn the same wire', { out_pins: [wire('b', 'o', 'i')] }, { out_pins: [wire('b', 'o', 'i')] }],
+  ['has added to the same list', { attributes: [ATTRIBUTE] }, { attributes: [{ key: 'title', value: 'theirs' }] }],
+])('of a refused edit nothing is left once it is undone, where a colleague %s', async (_, mine, theirs) => {
+  const { blocks, drafts, hear, notices, requests, undo } = setUp()
+  drafts.updateActionWithData({ ...blocks.records.get('a')!, ...mine })
+  await pass()
+  await requests[0]!.fail(refusal('a'))
+  const draft = { ...theirs, modified_user: 'ines' }
+  await hear('updated', 'theirs', block('a', draft))
+  undo.undoRecent()
+  await pass()
+  expect(blocks.records.get('a')).toMatchObject(draft)
+  // It is nobody else's draft, so nobody else has to hear what becomes of it.
+  await hear('undo', 'theirs', block('a'))
+  expect([drafts.isPending('a'), requests.length, notices.filter((text) => !text.includes('changed since'))]).toEqual([
+    false,
+    1,
+    [],
+  ])
+})
+
+test('to undo an edit does not bring a block back that a colleague has removed since', async () => {
+  const { blocks, edit, hear, notices, requests, undo } = setUp()
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  await hear('updated', 'theirs', block('a', { value: 'mine', is_removed: true, modified_user: 'ines' }))
+  undo.undoRecent()
+  expect(blocks.records.get('a')).toMatchObject({ value: 'mine', is_removed: true, modified_user: 'ines' })
+  expect(notices.at(-1)).toContain('changed since')
+})
+
+test('what an edit has replaced that is reset at once is no news, unless the reset fails', async () => {
+  const { edit, hear, notices, requests, reset } = setUp()
+  for (const isReset of [true, false]) {
+    edit('a', `mine ${isReset}`)
+    await hear('updated', 'theirs', block('a', { value: `theirs ${isReset}`, modified_user: 'ines' }))
+    void reset()
+    await pass(0)
+    await requests.at(-1)!.answer()
+    expect(requests.at(-1)!.path).toContain('/unsaved/')
+    if (isReset) await requests.at(-1)!.answer()
+    else await requests.at(-1)!.fail(new Error('It failed'))
+    if (isReset) await hear('undo', 'mine', block('a'))
+  }
+  expect(notices.filter((text) => text.includes('replaced'))).toEqual([expect.stringContaining('“theirs false”')])
 })
 
 test('one undo passes over all that others have changed since, and takes back nothing older unasked', async () => {

@@ -53,7 +53,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   kept: Pick<KeptEdits, 'edited' | 'sent' | 'accepted' | 'forget'>
   late: Pick<LateWrites, 'cameAs' | 'giveUp' | 'isEmpty' | 'under'>
   journal: Pick<Journal, 'isAsSaved' | 'rebase' | 'savePoint'>
-  contributors: Pick<Contributors, 'noteJoined'>
+  contributors: Pick<Contributors, 'noteAccepted' | 'noteJoined' | 'noteUndone'>
   news: AwaitedNews
   toldEdits: Pick<ToldEdits, 'begin' | 'isNewer' | 'isSetByOthers' | 'note' | 'noteAccepted' | 'tell'>
   /** The window still works on the cluster that these blocks are of, and for the same user. */
@@ -93,6 +93,8 @@ export function createWrites(options: WritesOptions) {
   let resetSeq = Infinity
   /** A reset was asked for, and has no answer yet. */
   let isResetting = false
+  /** Edits that the cluster took meanwhile. What they have replaced is news only if the reset fails. */
+  let untold: ActionRecord[] = []
   const judged = createListeners<[guids: readonly string[]]>()
 
   const peersOf = (guid: string) => wiredGuids(stored.baseOf(guid) ?? { in_pins: [], out_pins: [] })
@@ -144,8 +146,8 @@ export function createWrites(options: WritesOptions) {
   /** The cluster never had what it refused. A write of the undone block would only take a colleague's draft over. */
   function withoutUndone(copies: ActionRecord[]): ActionRecord[] {
     const refused = new Set(refusedGuids(validation))
-    const undone = copies.filter((copy) => refused.has(copy._meta.guid) && isAsStored(copy))
-    if (undone.length) settleUndone(undone)
+    const undone = copies.filter((copy) => refused.has(copy._meta.guid) && isLeftToOthers(copy))
+    settleUndone(undone)
     return copies.filter((copy) => !undone.includes(copy))
   }
 
@@ -208,9 +210,12 @@ export function createWrites(options: WritesOptions) {
       const { guid } = copy._meta
       stored.accept(copy, sent.get(guid)!)
       toldEdits.noteAccepted(guid)
+      contributors.noteAccepted(guid)
       if (!waiting.has(guid)) stored.end(guid)
     }
-    news.tellAccepted(settled.filter(({ _meta }) => !waiting.has(_meta.guid)))
+    const done = settled.filter(({ _meta }) => !waiting.has(_meta.guid))
+    if (isResetting) untold.push(...done)
+    else news.tellAccepted(done)
     return []
   }
 
@@ -255,19 +260,34 @@ export function createWrites(options: WritesOptions) {
     return copy !== undefined && isSameBlock(own, copy)
   }
 
+  /** The same, or others have removed the block, which only the refused edit had kept. */
+  function isLeftToOthers(own: Own): boolean {
+    const isRemoved = stored.copyOf(own._meta.guid)?.is_removed
+    return isAsStored(isRemoved ? { ...own, is_removed: true } : own)
+  }
+
   /** Ends edits of which nothing is left. */
   function settleUndone(copies: readonly ActionRecord[]): void {
+    if (!copies.length) return
     const guids = copies.map(({ _meta }) => _meta.guid)
     settleWritten(validation, copies, [])
     judged.tell(guids)
     const settled = guids.filter((guid) => !waiting.has(guid))
     kept.forget(settled)
     const shown = settled.flatMap((guid) => blocks.records.get(guid) ?? [])
-    blocks.put(shown.map((block) => signed(block, stored.copyOf(block._meta.guid)?.modified_user)))
+    blocks.put(shown.map(asTheirs))
     for (const guid of settled) {
+      contributors.noteUndone(guid)
       stored.end(guid)
       news.end(guid)
     }
+  }
+
+  /** The block that is as others have written it, with their name, or removed by them. */
+  function asTheirs(own: ActionRecord): ActionRecord {
+    const { is_removed, modified_user } = stored.copyOf(own._meta.guid) ?? own
+    const { modified_user: _, ...block } = is_removed ? { ...own, is_removed } : own
+    return modified_user ? { ...block, modified_user } : block
   }
 
   function retryLater(): void {
@@ -324,17 +344,20 @@ export function createWrites(options: WritesOptions) {
     const { theirBase, complete } = stored.take(theirs, sender, givenUp)
     const newsBase = withSavedValues(theirBase, theirs)
     const isSettled = !theirs.modified_user
-    if (!theirs.is_removed) {
-      if (isSettled) journal.savePoint.put(theirs)
-      journal.rebase(theirBase, theirs)
-    }
+    if (isSettled && !theirs.is_removed) journal.savePoint.put(theirs)
     // What is heard is somebody else's, and the base itself has been there before: neither is a late write from here.
     if (sender === UNHEARD && !isSameBlock(theirs, base)) late.cameAs(theirs)
     const own = waiting.get(guid) ?? sent.get(guid) ?? (validation.held.has(guid) && blocks.records.get(guid))
     if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, complete))
-    if (!own) return
+    if (!own) return journal.rebase({ base: theirBase, theirs })
     const begun = withTakenBack(base, own, theirs, givenUp)
     const joined = signed(components.rebuilt(joinEdits(begun, own, complete), theirs), own.modified_user)
+    journal.rebase({ base: theirBase, theirs, own, joined })
+    // They have done the same as what the cluster refused here.
+    if (stateOf(guid) === 'held' && isAsStored(joined)) {
+      blocks.put([joined])
+      return settleUndone([joined])
+    }
     // Where their save has taken the edit along, a signed copy would be a draft without any work.
     const isSigned = own.modified_user === joined.modified_user
     const isChanged = !isSigned || !isSameWork(cleanForWrite(own), cleanForWrite(joined))
@@ -473,6 +496,9 @@ export function createWrites(options: WritesOptions) {
     writeOf: (guid: string): number | undefined => writeOf.get(guid),
 
     joinPending,
+    /** These blocks are gone, and with them what was refused here: to remove them. */
+    noteGone: (gone: readonly ActionRecord[]): void =>
+      settleUndone(gone.filter(({ _meta, is_removed }) => is_removed && validation.held.has(_meta.guid))),
     /** Somebody else has changed a block without a pending edit. Answers the block as it is to be shown. */
     hearCopy: (theirs: Theirs, shown: Shown | undefined, sender: unknown): ActionRecord =>
       components.rebuilt(stored.hear(theirs, shown, sender), theirs),
@@ -492,11 +518,15 @@ export function createWrites(options: WritesOptions) {
         else isAnswered = false
         if (!isAnswered) throw new NoAnswerError()
         resetSeq = writeSeq
-        return patiently(reset())
+        const answer = await patiently(reset())
+        untold = []
+        return answer
       }
       isResetting = true
       const resetting = last.then(resetNow).finally(() => {
         isResetting = false
+        news.tellAccepted(untold)
+        untold = []
         queue([])
       })
       last = resetting.then(

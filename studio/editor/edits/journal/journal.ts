@@ -3,7 +3,7 @@ import { createListeners } from '../../ground/listeners'
 import type { ActionRecord } from '../../model/records'
 import { describeOperations } from './descriptions'
 import { diffFields, isSameValue, type FieldChange } from './fields'
-import { rebased } from './rebased'
+import { rebased, type Rebase } from './rebased'
 import { createSavePoint } from './save-point'
 
 export type EditKind = 'create' | 'delete' | 'update' | 'move' | 'connect'
@@ -130,13 +130,13 @@ export function createJournal() {
       become({ ...content, currentIndex: content.currentIndex + (direction === 'undo' ? -1 : 1) })
     },
 
-    /** Others have saved or reset a block while edits of it were on their way: these stand on what is there since. */
-    rebase(base: ActionRecord, settled: ActionRecord): void {
-      if (!diffFields(base, settled).length) return
+    /** Others have written a block while edits of it were pending: these stand on what is there since. */
+    rebase(change: Rebase): void {
+      if (!diffFields(change.base, change.theirs).length) return
       const transactions = content.transactions.map((step) => {
-        const at = step.operations.findIndex(({ actionGuid }) => actionGuid === settled._meta.guid)
+        const at = step.operations.findIndex(({ actionGuid }) => actionGuid === change.theirs._meta.guid)
         const earlier = step.operations[at]
-        const operation = earlier && rebased(earlier, base, settled)
+        const operation = earlier && rebased(earlier, change)
         if (!operation || isSameValue(operation, earlier)) return step
         return { ...step, id: crypto.randomUUID(), operations: step.operations.with(at, operation) }
       })

@@ -14,9 +14,9 @@ const isAboutPins = ({ key }: FieldChange) => key.endsWith('pins')
 
 /**
  * Undoes a step's changes on these blocks, as far as they still stand. A field that somebody has changed since stays as
- * it is, and so does each wire, on both of its blocks. If a block was removed, all its wires stay. A new block stays
- * once others have worked on it, and a text that somebody has replaced keeps its size. `stale` names the blocks on which
- * something stays.
+ * it is, and so does each wire, on both of its blocks. If a block was removed, all its wires stay, and the rest too where
+ * others have worked on it. A new block stays once they have, and a text that somebody has replaced keeps its size.
+ * `stale` names the blocks on which something stays.
  */
 export function takeBack(
   operations: readonly Changed[],
@@ -32,6 +32,11 @@ export function takeBack(
     const left = made && { ...made, ...Object.fromEntries(changes.map(({ key, newValue }) => [key, newValue])) }
     return isShared(actionGuid) || (left && block ? isWorkOn(left, block) : false)
   }
+  /** Whether the block was removed since, and not by this step. */
+  const isRemovedSince = ({ actionGuid, changes }: Changed) =>
+    records.get(actionGuid)?.is_removed && !changes.some(({ key }) => key === 'is_removed')
+  const isTheirs = (operation: Changed) =>
+    isNeeded(operation) || (isRemovedSince(operation) && isShared(operation.actionGuid))
   const stands = (block: ActionRecord | undefined, { key, newValue }: FieldChange) =>
     block !== undefined && isSameValue(block[key], newValue)
   const stuck = new Set<string>()
@@ -39,11 +44,10 @@ export function takeBack(
     const { actionGuid, changes } = operation
     const block = records.get(actionGuid)
     // A removed block can still be edited, but not wired.
-    const isRemovedSince =
-      block?.is_removed && changes.some(isWiring) && !changes.some(({ key }) => key === 'is_removed')
+    const isUnwired = isRemovedSince(operation) && changes.some(isWiring)
     const pins = changes.filter((change) => isAboutPins(change) && !isPinList(change))
     const areChanged = !block || !pins.every((change) => stands(block, change))
-    if (isNeeded(operation) || isRemovedSince || areChanged) stuck.add(actionGuid)
+    if (isTheirs(operation) || isUnwired || areChanged) stuck.add(actionGuid)
   }
   const pinsBack = createPinsBack(operations, records, stuck)
 
@@ -52,7 +56,7 @@ export function takeBack(
     const { actionGuid, changes } = operation
     const block = records.get(actionGuid)
     const isFree = (change: FieldChange) => (isAboutPins(change) ? !stuck.has(actionGuid) : stands(block, change))
-    const free = isNeeded(operation) ? [] : changes.filter(isFree)
+    const free = isTheirs(operation) ? [] : changes.filter(isFree)
     if (free.length < changes.length) stale.add(actionGuid)
     if (!block) return []
     const fields: Record<string, unknown> = { ...block }
