@@ -66,7 +66,14 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
   const shown = createShown()
   const grants = createGrants(log)
   const { bridge, receive } = createBridge({ shown, grants })
-  const requests = createRequests({ shown, grants, icon, font: options.font, log })
+  const requests = createRequests({
+    shown,
+    grants,
+    icon,
+    font: options.font,
+    shellStands: (host) => windows.byHost(host)?.hasShell === true,
+    log,
+  })
 
   const scripts = {
     bindings: [{ name: BRIDGE_BINDING }, { name: RUNTIME_BINDING, world: RUNTIME_WORLD }],

@@ -25,10 +25,11 @@ export function watchPages({
   const { browser, frames } = engine
   /** The page whose root frame runs in this host. */
   const pageOf = (host: FrameHost) => shown.get(host.id)
+  const windowAround = (top: string) => windows.all().find(({ native }) => native?.host.id === top)
 
   frames.on('navigated', ({ frame, url, inPlace, unreachable }) => {
     const page = shown.get(frame)
-    if (!page) return
+    if (!page) return void (inPlace || windowAround(frame)?.navigated(url))
     page.navigated(url, documentAddress(frames, frame))
     if (inPlace) return void grants.settle(page, browser, url)
     page.asked = null

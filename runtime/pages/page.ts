@@ -169,7 +169,8 @@ export function createPage({
     },
 
     async reload() {
-      if (page.place && (await page.mayLeave())) run('location.reload()', RUNTIME_WORLD)
+      // To load again what stands there now would stop the page that is on its way.
+      if (page.place && (await page.mayLeave()) && !page.loading) run('location.reload()', RUNTIME_WORLD)
     },
     focus: () => page.stage?.focus(),
     send(channel, payload) {

@@ -20,6 +20,7 @@ export function createRequests({
   grants,
   icon,
   font,
+  shellStands,
   log,
 }: {
   shown: Shown
@@ -27,6 +28,8 @@ export function createRequests({
   icon: string
   /** A file in the WOFF2 format. */
   font?: string
+  /** Whether a window's shell page stands there, and needs no loading. */
+  shellStands: (host: FrameHost) => boolean
   log: (...parts: unknown[]) => void
 }) {
   let serve: (url: string) => Promise<Served> = async () => ({ status: 404, headers: {}, body: new Uint8Array() })
@@ -71,7 +74,8 @@ export function createRequests({
   return {
     serve: ((answer) => void (serve = answer)) satisfies Net['serve'],
 
-    async answer({ browser, frames }: Engine, { session }: FrameHost, paused: PausedRequest): Promise<void> {
+    async answer({ browser, frames }: Engine, host: FrameHost, paused: PausedRequest): Promise<void> {
+      const { session } = host
       const { requestId, frameId, resourceType } = paused
       const { url } = paused.request
       // An aborted document leaves the page as it was; any other failure replaces it.
@@ -87,6 +91,8 @@ export function createRequests({
           }
           await grants.settle(page, browser, url)
         } else if (isData(url)) return stop('Aborted')
+        // A page that has only just begun hears no keys yet. The browser takes F5 then, and means the whole window.
+        else if (resourceType === 'Document' && isShell(url) && shellStands(host)) return stop('Aborted')
         if (!isOwn(url)) return session.tell('Fetch.continueRequest', { requestId })
         const { status, headers, body } = await serveOwn(url)
         const responseHeaders = Object.entries(headers).map(([name, value]) => ({ name, value }))

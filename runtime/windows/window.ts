@@ -1,4 +1,4 @@
-import { SHELL_ORIGIN } from '../addresses'
+import { isShell, SHELL_ORIGIN } from '../addresses'
 import type { Engine } from '../browser/engine'
 import { createEvents } from '#libs/events'
 import { capture } from './capture'
@@ -30,6 +30,8 @@ export interface StudioWindow extends Win {
   /** The browser's window is there; `lost`: it is gone, and will have to be opened again. */
   opened(native: NativePlace): void
   lost(): void
+  /** A new document stands where the shell page does. */
+  navigated(url: string): void
   /** The shell page in it can be used. */
   shellReady(): void
   shellCrashed(): void
@@ -137,7 +139,10 @@ export function createWindow({
     const expected = (page.expected = new URL(url).href)
     const { errorText } = await native!.host.session.send('Page.navigate', { url, frameId })
     // No request was sent, as on the way to another part of the same page.
-    if (page.expected === expected) page.expected = null
+    if (page.expected === expected) {
+      page.expected = null
+      page.loading = errorText !== undefined
+    }
     if (!errorText) return true
     if (errorText === 'net::ERR_ABORTED') page.loading = false
     page.failed(errorText, url)
@@ -293,6 +298,11 @@ export function createWindow({
     lost() {
       native = null
       leaveShell()
+    },
+    navigated(url) {
+      leaveShell()
+      // For F5 in an opening window the browser loads the empty page again that the window began with.
+      if (!isShell(url)) enterShell()
     },
     shellReady() {
       if (child || shellStands) return
