@@ -69,7 +69,7 @@ it('a block without its storage is an issue for the explorer too, and what is fo
   await page.getByRole('option', { name: 'notify_warehouse' }).waitFor()
 })
 
-it('the explorer leaves the text form its buttons, and has Escape before the timeline', async () => {
+it('the explorer leaves the text form its buttons, and has Escape before the timeline, which gives the keyboard back', async () => {
   const page = await editors.openWindow('demo', await editors.guidOf('Order intake'))
   const explorer = page.locator('.explorer')
   await page.keyboard.press('e')
@@ -78,12 +78,17 @@ it('the explorer leaves the text form its buttons, and has Escape before the tim
   await page.getByRole('button', { name: 'Check', exact: true }).click({ trial: true })
   await page.getByRole('tab', { name: 'Canvas' }).click()
 
+  const opener = page.locator('.blueprint-head').getByRole('button', { name: 'Menu' })
+  await opener.focus()
   await page.evaluate(() => window.editor.hub.emit('bp:timeline:open'))
   const timeline = page.getByText('Timeline', { exact: true })
   await timeline.waitFor()
   await explorer.locator('input').press('Escape')
   await expect.poll(() => explorer.count()).toBe(0)
   expect(await timeline.isVisible()).toBe(true)
+  await page.keyboard.press('Escape')
+  await timeline.waitFor({ state: 'detached' })
+  expect(await opener.evaluate((button) => button === document.activeElement)).toBe(true)
 })
 
 it('a blueprint is removed once it is off and nobody calls it, lets go of what was refused, and comes back', async () => {

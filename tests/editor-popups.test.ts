@@ -90,7 +90,7 @@ it('an open popup has the keyboard back when its row is pressed again', async ()
   await search.waitFor({ state: 'detached' })
 })
 
-it('it also has it back when the canvas has moved the row away from under the second press', async () => {
+it('it keeps it when the canvas has moved the row away from under the second press of a double click', async () => {
   const page = await editors.openWindow('demo', await editors.guidOf('Order intake'))
   await page.setViewportSize({ width: 1200, height: 800 })
   const guid = await page.evaluate(() => {
@@ -102,19 +102,29 @@ it('it also has it back when the canvas has moved the row away from under the se
   const row = page.locator(`.item[bp-action-guid="${guid}"] button.setting`)
   const search = page.getByRole('dialog', { name: 'Select System Setting' }).getByRole('combobox')
   const place = async () => (await row.boundingBox())!
-  async function putLow() {
-    const at = await place()
-    await page.evaluate(({ x, y }) => window.editor.canvas.camera.panViewX(x - 200, y - 600), at)
-    return at
+  async function putAt(top: number) {
+    const { x, y } = await place()
+    await page.evaluate(([x, y]) => window.editor.canvas.camera.panViewX(x, y), [x - 200, y - top] as const)
+    return [x, y]
   }
-  await expect.poll(putLow).toMatchObject({ x: 200, y: 600 })
+  await expect.poll(() => putAt(600)).toEqual([200, 600])
 
-  await page.mouse.click(215, 615)
+  // However long the canvas takes to move on this machine, the presses have the times of a double click.
+  const hand = await page.context().newCDPSession(page)
+  const first = Date.now() / 1000
+  async function press(clickCount: number) {
+    const at = { x: 215, y: 615, button: 'left', clickCount } as const
+    for (const [index, type] of (['mousePressed', 'mouseReleased'] as const).entries())
+      await hand.send('Input.dispatchMouseEvent', { ...at, type, timestamp: first + clickCount / 10 + index / 20 })
+  }
+  await press(1)
   await search.waitFor()
   await expect.poll(async () => (await place()).y).toBeLessThan(400)
-  await page.mouse.click(215, 615)
+  // The block's body comes under the pointer.
+  await expect.poll(() => putAt(540)).toEqual([200, 540])
+  await press(2)
   expect(await hasFocus(search)).toBe(true)
-  // Any other press on free ground is meant for the canvas.
+  // Any other press is meant for the canvas.
   await page.mouse.click(200, 630)
   expect(await hasFocus(search)).toBe(false)
   await page.close()

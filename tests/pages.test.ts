@@ -139,19 +139,31 @@ function findCutRings(): string[] {
   return [...controls].filter(isCut).map(({ outerHTML }) => outerHTML.slice(0, 200))
 }
 
-/** Titles of rows whose ring covers their first letter, or is cut off by their cell. */
-function findCoveredTitles(): string[] {
-  const isCovered = (title: Element) => {
+/** Controls whose ring covers one of their first letters, and titles of rows whose ring is cut off by their cell. */
+function findCoveredLetters(): string[] {
+  function leftOfLetters(control: Element): number {
     const letters = document.createRange()
-    letters.selectNodeContents(title)
-    const { left } = title.getBoundingClientRect()
-    if (letters.getBoundingClientRect().left < left + 2) return true
-    for (let box = title.parentElement; box && !box.matches('tr'); box = box.parentElement)
+    const texts = document.createTreeWalker(control, NodeFilter.SHOW_TEXT)
+    let least = Infinity
+    while (texts.nextNode()) {
+      letters.selectNodeContents(texts.currentNode)
+      const { left, width } = letters.getBoundingClientRect()
+      if (width > 0) least = Math.min(least, left)
+    }
+    return least
+  }
+  const isCovered = (control: HTMLElement) => {
+    control.focus({ preventScroll: true, focusVisible: true } as FocusOptions)
+    const { outlineStyle, outlineOffset } = getComputedStyle(control)
+    const { left } = control.getBoundingClientRect()
+    if (outlineStyle !== 'none' && leftOfLetters(control) < left - parseFloat(outlineOffset)) return true
+    if (!control.matches('.row-title')) return false
+    for (let box = control.parentElement; box && !box.matches('tr'); box = box.parentElement)
       if (getComputedStyle(box).overflowX !== 'visible' && box.getBoundingClientRect().left > left) return true
     return false
   }
-  const titles = document.querySelectorAll('.content :is(a, button).row-title')
-  return [...titles].filter(isCovered).map(({ outerHTML }) => outerHTML.slice(0, 200))
+  const controls = document.querySelectorAll<HTMLElement>('.content :is(a, button, [tabindex="0"])')
+  return [...controls].filter(isCovered).map(({ outerHTML }) => outerHTML.slice(0, 200))
 }
 
 it.each(built)('everybody can read "%s"', async (path) => {
@@ -165,7 +177,7 @@ it.each(built)('everybody can read "%s"', async (path) => {
   expect(violations.map(({ id, help, nodes }) => [id, help, ...nodes.map(({ html }) => html)])).toEqual([])
 
   expect(await page.evaluate(findCutRings)).toEqual([])
-  expect(await page.evaluate(findCoveredTitles)).toEqual([])
+  expect(await page.evaluate(findCoveredLetters)).toEqual([])
 
   // A window of 1600 x 1000 with text at 200 %
   await page.setViewportSize({ width: 800, height: 500 })
@@ -204,6 +216,28 @@ it('nothing on Home moves when its chart and its warnings come late', async () =
   await page.getByText('Detected Abnormalities').waitFor()
   expect(await cards()).toEqual(before)
 })
+
+it('from a link that goes with its page Tab goes on in the page that it has opened', async () => {
+  await show('settings')
+  await page.getByRole('link', { name: 'Create Setting' }).click()
+  const key = page.getByRole('textbox', { name: 'Key' })
+  await key.waitFor()
+  await page.keyboard.press('Tab')
+  expect(await key.evaluate((field) => field === document.activeElement)).toBe(true)
+})
+
+it.each([
+  ['user-activity', 'Configure Duration Display', 'Max Duration Value (minutes)'],
+  ['home-automation/integrations', 'Remove', 'Cancel'],
+])(
+  'the dialog that opens on "%s" has the keyboard where one types, or where nothing happens',
+  async (path, opener, first) => {
+    await show(path)
+    await page.getByRole('button', { name: opener }).first().click()
+    const held = page.locator('[aria-modal="true"] :focus')
+    await expect.poll(() => held.evaluate((one) => (one.closest('label') ?? one).textContent.trim())).toBe(first)
+  },
+)
 
 it('a page whose record is gone says what it would have shown', async () => {
   await show('user/details/gone')

@@ -39,7 +39,7 @@ export function usePlot({ height, categories, time, count, scale, format, marks,
   const area = computed<Plot>(() => {
     const longest = Math.max(0, ...ticks.value.map(({ text }) => text.length))
     return isSmall
-      ? { left: Math.max(30, longest * 5.5 + 8), right: width.value - 2, top: 8, bottom: height() - 15 }
+      ? { left: Math.max(30, longest * 6.5 + 8), right: width.value - 2, top: 8, bottom: height() - 15 }
       : { left: Math.max(44, longest * 7 + 16), right: width.value - 12, top: 12, bottom: height() - 28 }
   })
   const inner = computed(() => (marks === 'bars' ? betweenColumns(area.value, count()) : area.value))

@@ -63,3 +63,32 @@ test('Escape gives up what is dragged, and does nothing else', () => {
   escape()
   expect(elsewhere).toHaveBeenCalledOnce()
 })
+
+test('the second press of a double click is not meant for what the first one has brought under the pointer', () => {
+  document.body.innerHTML = '<div class="main-print"><button></button><button></button><p></p></div>'
+  const main = document.querySelector<HTMLElement>('.main-print')!
+  const [row, next, ground] = main.children as unknown as HTMLElement[]
+  const heard: (Element | string)[] = []
+  for (const type of ['click', 'dblclick'])
+    lifetime.listen(main, type, ({ target }) => void heard.push(type, target as Element))
+  createPointer({
+    camera: { view: { zoom: 1 }, toCanvas: (point: object) => point, onMove: () => () => {} },
+    scene: { frames: [], blockAt: () => null },
+    nameAt: () => null,
+    gestures: () => [({ target }: Press) => void heard.push(target)],
+  } as unknown as PointerOptions).listen(main, lifetime)
+  const press = (element: Element, detail: number, x: number) => {
+    heard.length = 0
+    element.dispatchEvent(Object.assign(new PointerEvent('pointerdown', { bubbles: true }), { x, y: 0 }))
+    for (const type of ['mousedown', 'click', ...(detail > 1 ? ['dblclick'] : [])])
+      element.dispatchEvent(new MouseEvent(type, { detail, bubbles: true }))
+    return [...heard]
+  }
+
+  for (const other of [next!, ground!]) {
+    expect(press(row!, 1, 50)).toEqual(['click', row])
+    expect(press(other, 2, 51)).toEqual([])
+    expect(press(row!, 2, 51)).toEqual(['click', row, 'dblclick', row])
+  }
+  expect(press(ground!, 1, 90)).toEqual([ground, 'click', ground])
+})

@@ -2,10 +2,10 @@ import type { Lifetime } from '#core/events/lifetime'
 import { createListeners } from '../ground/listeners'
 import { headHeight, pinAt } from '../model/block-shape'
 import type { Side } from '../model/records'
-import { far, type Point } from '../model/wire-path'
+import type { Point } from '../model/wire-path'
 import type { Camera } from './camera'
+import { holdDoubleClicks } from './double-clicks'
 import { frameTitledAt } from './frame-titles'
-import { SLOP } from './gestures/rubber-band'
 import { DETAILED, isFrame } from './paint-blocks'
 import type { Scene } from './scene'
 
@@ -69,8 +69,6 @@ export function createPointer({ camera, scene, nameAt, gestures, moveSoon }: Poi
   let last: Moment | null = null
   let pressed: Point | null = null
   let hold: Hold | null = null
-  /** The last press on an element that handles its own. */
-  let own: MouseEvent | null = null
 
   function momentOf(event: PointerEvent, main: Element): Moment {
     const { left, top } = main.getBoundingClientRect()
@@ -143,17 +141,14 @@ export function createPointer({ camera, scene, nameAt, gestures, moveSoon }: Poi
     partUnder,
 
     listen(main: HTMLElement, lifetime: Lifetime): void {
+      holdDoubleClicks(main, OWN, lifetime)
       lifetime.listen<PointerEvent>(main, 'pointerdown', (event) => {
         const target = event.target as Element
         // With Ctrl the right button opens the browser's menu, which keeps the release to itself.
         if (hold || target.closest(OWN) || (event.button === 2 && event.ctrlKey)) return
         // The keyboard is fetched by hand: with `mousedown` prevented, the menu bar or a field would keep it.
         window.focus()
-        const { activeElement } = document
-        // A row may have moved to make room for its popup: pressed twice, it leaves the keyboard there.
-        const isRowAgain = own && far(own, event) <= SLOP && !target.closest('[bp-action-guid]')
-        const isKept = isRowAgain && activeElement?.closest('.action-header-modal')
-        if (activeElement instanceof HTMLElement && !isKept) activeElement.blur()
+        if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
         const at = (last = momentOf(event, main))
         pressed = at.point
         const press = { ...at, target, ...partAt(target, at.point) }
@@ -162,10 +157,7 @@ export function createPointer({ camera, scene, nameAt, gestures, moveSoon }: Poi
         if (hold) main.setPointerCapture(event.pointerId)
       })
       // Prevented, or the browser would give the keyboard to the pin that was pressed.
-      lifetime.listen<MouseEvent>(main, 'mousedown', (event) => {
-        if ((event.target as Element).closest(OWN)) own = event
-        else event.preventDefault()
-      })
+      lifetime.listen(main, 'mousedown', (event) => (event.target as Element).closest(OWN) || event.preventDefault())
       lifetime.listen<PointerEvent>(main, 'pointermove', (event) => {
         last = momentOf(event, main)
         moveSoon(tell)

@@ -1,7 +1,7 @@
 import { Logger } from '#core/events/logger'
 import { keyboardHeld } from '#core/window/desktop'
 import { Utils } from '#core/utils'
-import { computed, defineAsyncComponent, h, shallowRef } from 'vue'
+import { computed, defineAsyncComponent, h, nextTick, shallowRef } from 'vue'
 import type { BlockChange } from '../../ground/blocks'
 import type { Drafts } from '../../edits/drafts/drafts'
 import { joinEdits } from '../../edits/drafts/join-edits'
@@ -49,6 +49,8 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
   let isOpening = false
   let isGone = false
   let timer: ReturnType<typeof setInterval> | undefined
+  /** Who had the keyboard before the timeline was there. */
+  let opener: HTMLElement | null = null
 
   function show(records: readonly ActionRecord[]): void {
     // The save point takes every block without a draft for the saved one, also those of the past.
@@ -100,6 +102,7 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
     for (const [name, block] of blocks.records) today.set(name, block)
     timelineRevisions.value = saves
     timelineCurrentIndex.value = saves.length - 1
+    opener = document.activeElement as HTMLElement | null
     state.timelineMode = true
   }
 
@@ -130,6 +133,7 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
     state.timelineMode = false
     timelineRevisions.value = []
     timelineCurrentIndex.value = 0
+    void nextTick(() => document.activeElement === document.body && opener?.focus())
     // Changes of others are on the canvas already. The blocks are read again for those that a lost connection missed.
     await loading.refresh().catch((error) => log.warn('Could not read the blocks again:', error))
   }

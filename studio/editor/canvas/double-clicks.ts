@@ -1,0 +1,34 @@
+import type { Lifetime } from '#core/events/lifetime'
+import { far } from '../model/wire-path'
+import { SLOP } from './gestures/rubber-band'
+
+/** The second press of a double click comes no later than this after the first. */
+const SOON = 500
+
+/**
+ * The second press of a double click belongs to what the first one pressed. That may have moved meanwhile, to make room
+ * for its popup: whatever lies under the pointer by then is not pressed, and the popup keeps the keyboard.
+ */
+export function holdDoubleClicks(main: HTMLElement, own: string, lifetime: Lifetime): void {
+  let first: PointerEvent | null = null
+  let pressed: Element | null = null
+  let isStray = false
+
+  function press(event: PointerEvent): void {
+    const target = event.target as Element
+    const isSecond = first && event.timeStamp - first.timeStamp < SOON && far(first, event) <= SLOP
+    isStray = Boolean(isSecond && pressed && !pressed.contains(target))
+    if (isStray) return event.stopPropagation()
+    first = event
+    pressed = target.closest(own)
+  }
+
+  function drop(event: MouseEvent): void {
+    if (!isStray || event.detail < 2) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  lifetime.listen(main, 'pointerdown', press, { capture: true })
+  for (const type of ['mousedown', 'click', 'dblclick']) lifetime.listen(main, type, drop, { capture: true })
+}
