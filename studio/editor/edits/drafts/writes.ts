@@ -72,6 +72,8 @@ export function createWrites(options: WritesOptions) {
   const waiting = new Map<string, Own>()
   /** The blocks of the write that has no answer yet, with what others did to them since. */
   let sent = new Map<string, Own>()
+  /** The newest copies of what is held, since the canvas may show the past. */
+  const held = new Map<string, Own>()
   /** On what the edits of that write were made. */
   let sentOn = new Map<string, Base | undefined>()
   /** Settles with the newest write. */
@@ -106,6 +108,8 @@ export function createWrites(options: WritesOptions) {
     return validation.held.has(guid) ? 'held' : undefined
   }
   const isPending = (guid: string): boolean => stateOf(guid) !== undefined
+  const newestOf = (guid: string): Own | undefined =>
+    waiting.get(guid) ?? sent.get(guid) ?? (validation.held.has(guid) ? held.get(guid) : undefined)
   const isOnItsWay = (guid: string): boolean => waiting.has(guid) || sent.has(guid)
 
   function queue(copies: Iterable<Own>): void {
@@ -161,6 +165,7 @@ export function createWrites(options: WritesOptions) {
         (result) => accepted(copies, result),
         (error) => (isNoAnswer(error) || endsSession(error) ? unanswered(copies) : refused(copies, error, resends)),
       )
+      for (const [guid, copy] of sent) if (validation.held.has(guid)) held.set(guid, copy)
     }
     sent = new Map()
   }
@@ -347,7 +352,7 @@ export function createWrites(options: WritesOptions) {
     if (isSettled && !theirs.is_removed) journal.savePoint.put(theirs)
     // What is heard is somebody else's, and the base itself has been there before: neither is a late write from here.
     if (sender === UNHEARD && !isSameBlock(theirs, base)) late.cameAs(theirs)
-    const own = waiting.get(guid) ?? sent.get(guid) ?? (validation.held.has(guid) && blocks.records.get(guid))
+    const own = newestOf(guid)
     if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, complete))
     if (!own) return journal.rebase({ base: theirBase, theirs })
     const begun = withTakenBack(base, own, theirs, givenUp)
@@ -367,6 +372,7 @@ export function createWrites(options: WritesOptions) {
     if (isChanged) {
       kept.edited([{ before: theirs, after: joined }])
       if (isOnItsWay(guid)) queue([joined])
+      else held.set(guid, joined)
     }
     const { modified_user: who } = theirs
     if (who !== own.modified_user) news.meet({ own, theirs, base: newsBase, who })
