@@ -157,7 +157,11 @@ export function createBroadcasts(options: BroadcastsOptions) {
     // The canvas may show edits that a colleague is about to write back, and places that the cluster has found itself.
     const isShown = writes.isPending(guid) || (shown && block && isSameWork(shown, block))
     const stored = isShown ? shown : (writes.storedCopy(guid) ?? shown)
-    if (stored && shown && !state.timelineMode) return newsOf(foreignChange(change, source), stored, block)
+    if (stored && shown && !state.timelineMode) {
+      const found = newsOf(foreignChange(change, source), stored, block)
+      // Of a refused edit the canvas shows the operator's name, though the draft was never theirs.
+      return found?.kind === 'reset' ? { ...found, who: writes.storedCopy(guid)?.modified_user ?? found.who } : found
+    }
     // A colleague edited the block at the moment in which its removal was saved.
     const isBack = block && source === 'colleague' && authors.hasRemoved(guid)
     return isBack ? { kind: 'stays', who: block.modified_user, name: news.nameOf(block) } : null
@@ -389,11 +393,15 @@ export function createBroadcasts(options: BroadcastsOptions) {
       ownRestoreUntil = Date.now() + OWN_RESTORE_MS
       restored.clear()
     },
-    /** What the cluster changes from now on, others have saved or gone back to. */
-    noteRestoreEnd(isRestored: boolean): void {
-      ownRestoreUntil = isRestored ? Date.now() + AFTER_ANSWER_MS : 0
-      // A colleague may have saved theirs in the same moment, and then lost it to the snapshot.
-      if (isRestored) lifetime.after(AFTER_ANSWER_MS, () => news.tellSaved([...restored.values()].filter(isStillShown)))
+    /**
+     * What the cluster changes from now on, others have saved or gone back to. `guids` names the blocks that the return
+     * has changed; null: it failed.
+     */
+    noteRestoreEnd(guids: readonly string[] | null): void {
+      ownRestoreUntil = guids ? Date.now() + AFTER_ANSWER_MS : 0
+      // A colleague may have saved theirs in the same moment.
+      const drafts = () => (guids ?? []).flatMap((guid) => restored.get(guid) ?? []).filter(isStillShown)
+      lifetime.after(AFTER_ANSWER_MS, () => news.tellSaved(drafts()))
     },
   }
 }

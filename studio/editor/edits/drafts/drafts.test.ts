@@ -925,7 +925,7 @@ test('unsaved work that a restored snapshot replaces is told once, but not after
   // Soon after it has ended, or at once if it was refused, others count again.
   for (const isRestored of [true, false]) {
     hub.emit('bp:restore:started')
-    hub.emit('bp:restore:ended', isRestored)
+    hub.emit('bp:restore:ended', isRestored ? [] : null)
     await change(`newest ${isRestored}`)
     await pass(isRestored ? 500 : 0)
     await hear('updated', 'system', ...restored)
@@ -937,6 +937,16 @@ test('unsaved work that a restored snapshot replaces is told once, but not after
   ])
 })
 
+test('who has a refused edit in a new block hears by whom that was reset', async () => {
+  const { edit, hear, notices, requests } = setUp()
+  await hear('created', 'theirs', block('new', { is_created: true, modified_user: 'ines' }))
+  edit('new', 'refused')
+  await pass()
+  await requests[0]!.fail(refusal('new'))
+  await hear('removed', 'theirs', block('new'))
+  expect(notices).toEqual([expect.stringMatching(/^ines reset/)])
+})
+
 test('whose draft a return to a snapshot has saved, since it held that, hears so', async () => {
   const { drafts, hear, hub, notices, said } = setUp()
   const [held, other] = [{ value: 'held' }, { value: 'not held' }]
@@ -944,7 +954,7 @@ test('whose draft a return to a snapshot has saved, since it held that, hears so
   await hear('updated', 'theirs', block('a', { ...held, ...by }), block('b', { ...other, ...by }))
   hub.emit('bp:restore:started')
   await hear('updated', 'system', block('a', held), block('b', held))
-  hub.emit('bp:restore:ended', true)
+  hub.emit('bp:restore:ended', ['a', 'b'])
   await pass(1000)
   const message = { to: 'ines', kind: 'saved', blocks: [{ guid: 'a' }] }
   expect([said, notices]).toMatchObject([[{ message }], []])

@@ -1,5 +1,5 @@
 import { isNoAnswer } from '#core/cluster/cluster-rest'
-import { messageOf } from '#libs/values'
+import { listOf, messageOf, textOf } from '#libs/values'
 import { defineAsyncComponent, shallowRef } from 'vue'
 import type { Drafts } from '../../edits/drafts/drafts'
 import type { Foundation } from '../../ground/foundation'
@@ -114,7 +114,7 @@ export function createSnapshots({ cluster, hub, isReadOnly, notify, panels, stat
       hub.emit('bp:restore:started')
       const path = `blueprints/snapshot/${encodeURIComponent(guid)}/restore`
       const result = await cluster.request<Record<string, object>>('POST', path, { body: { confirm: true } })
-      hub.emit('bp:restore:ended', true)
+      hub.emit('bp:restore:ended', listOf(result?.restored).map(textOf))
       const [restored, recreated, removed, failed] = ['restored', 'recreated', 'removed', 'failed'].map(
         (name) => Object.keys(result?.[name] ?? {}).length,
       )
@@ -126,7 +126,7 @@ export function createSnapshots({ cluster, hub, isReadOnly, notify, panels, stat
     } catch (error) {
       if (isNoAnswer(error)) notify({ title: 'The cluster did not answer', text: MAYBE_RESTORED, tone: 'yellow' })
       else {
-        hub.emit('bp:restore:ended', false)
+        hub.emit('bp:restore:ended', null)
         notify({ title: 'Restore failed', text: messageOf(error), tone: 'red', seconds: SHOWN_S })
       }
     }

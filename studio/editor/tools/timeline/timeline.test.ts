@@ -145,6 +145,15 @@ test('no past save has what was never saved, and today has all of it again', asy
   expect([shown(), drafts.isPending('b')]).toEqual(['three! refusedC newer new', true])
 })
 
+test('stays closed while somebody types in a block: the text would be lost', async () => {
+  const { notices, openTimeline, state } = setUp()
+  document.body.innerHTML = '<div bp-action-guid="a"><input /></div>'
+  document.querySelector('input')!.focus()
+  await openTimeline()
+  expect([state.timelineMode, notices]).toEqual([false, [expect.stringContaining('Leave the text')]])
+  document.body.innerHTML = ''
+})
+
 test('plays one save a second and stops at the last', async () => {
   const { openTimeline, timelineSeek, timelineTogglePlay, timelineCurrentIndex, timelineIsPlaying } = setUp()
   await openTimeline()

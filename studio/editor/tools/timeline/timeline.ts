@@ -98,6 +98,9 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
       if (!(await drafts.drain())) throw new Error('The last changes could not be sent')
     } while (drafts.hasUnsent())
     if (isGone || isReadOnly.value) return
+    // The saves were long in coming. A text that is typed by now would have no block any more.
+    if (document.activeElement?.matches('[bp-action-guid] :is(input, textarea, [contenteditable])'))
+      return notify({ text: 'Leave the text that you type, then open the timeline again.', tone: 'yellow' })
     layout.closeLayoutBar()
     for (const [name, block] of blocks.records) today.set(name, block)
     timelineRevisions.value = saves
