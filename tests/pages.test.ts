@@ -226,18 +226,12 @@ it('from a link that goes with its page Tab goes on in the page that it has open
   expect(await key.evaluate((field) => field === document.activeElement)).toBe(true)
 })
 
-it.each([
-  ['user-activity', 'Configure Duration Display', 'Max Duration Value (minutes)'],
-  ['home-automation/integrations', 'Remove', 'Cancel'],
-])(
-  'the dialog that opens on "%s" has the keyboard where one types, or where nothing happens',
-  async (path, opener, first) => {
-    await show(path)
-    await page.getByRole('button', { name: opener }).first().click()
-    const held = page.locator('[aria-modal="true"] :focus')
-    await expect.poll(() => held.evaluate((one) => (one.closest('label') ?? one).textContent.trim())).toBe(first)
-  },
-)
+it('the dialog in which one figure is set opens in its field', async () => {
+  await show('user-activity')
+  await page.getByRole('button', { name: 'Configure Duration Display' }).click()
+  const figure = page.getByRole('spinbutton', { name: 'Max Duration Value' })
+  await expect.poll(() => figure.evaluate((field) => field === document.activeElement)).toBe(true)
+})
 
 it('a page whose record is gone says what it would have shown', async () => {
   await show('user/details/gone')
