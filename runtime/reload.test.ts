@@ -52,8 +52,10 @@ test('a reload does not stop a page that is still on its way', async () => {
   const { page, asked, loaded } = open('/late', new Promise((resolve) => (answer = resolve)))
   await asked
   // The browser obeys a page in which somebody has just pressed a key, which this counts as.
-  const [frame] = (await look.frame('//shell.')).childFrames()
-  await frame!.evaluate('')
+  await vi.waitFor(async () => {
+    const [frame] = (await look.frame('//shell.')).childFrames()
+    await frame!.evaluate('')
+  }, 10_000)
   page.reload()
   await page.takePress()
   answer!('<input>')
