@@ -247,11 +247,8 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     tellSaved(drafts: readonly Shown[]): void {
       for (const author of new Set(drafts.map(({ modified_user }) => modified_user!))) {
         const theirs = drafts.filter(({ modified_user }) => modified_user === author)
-        tellColleague(
-          author,
-          'saved',
-          theirs.map(({ _meta }) => [_meta.guid, { kind: 'saved' }]),
-        )
+        const told = theirs.map(({ _meta }): Told => [_meta.guid, { kind: 'saved' }])
+        tellColleague(author, 'saved', told)
       }
     },
 

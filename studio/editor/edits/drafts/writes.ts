@@ -72,10 +72,10 @@ export function createWrites(options: WritesOptions) {
   const waiting = new Map<string, Own>()
   /** The blocks of the write that has no answer yet, with what others did to them since. */
   let sent = new Map<string, Own>()
-  /** The newest copies of what is held, since the canvas may show the past. */
-  const held = new Map<string, Own>()
   /** On what the edits of that write were made. */
   let sentOn = new Map<string, Base | undefined>()
+  /** The newest copies of what is held, since the canvas may show the past. */
+  const held = new Map<string, Own>()
   /** Settles with the newest write. */
   let last: Promise<void> = Promise.resolve()
   let pause: ReturnType<typeof setTimeout> | undefined
