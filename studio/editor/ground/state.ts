@@ -22,6 +22,8 @@ export function createState(embedPreview: boolean, production?: boolean) {
     /** Whether the page is a bare canvas without a blueprint, for pictures of blocks. */
     is_canvas: false,
     timelineMode: false,
+    /** The timeline shows an earlier save, without today's drafts. */
+    isPast: false,
     currentCoreVersion: 0,
     timezone: 'UTC',
     /** The types of blocks that can start a blueprint. Only one with such a block can be switched on. */

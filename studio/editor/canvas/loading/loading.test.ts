@@ -445,8 +445,11 @@ test('edits wait for the blocks as soon as the connection is back', async () => 
   const { drafts, hub, loading } = visit()
   await loading.open('bp')
   const wait = vi.spyOn(drafts, 'readBetweenWrites')
+  const askOthers = vi.spyOn(drafts.toldContributors, 'ask')
   hub.emit('connection:state', 'open')
   expect(wait).toHaveBeenCalledOnce()
+  // When all is read.
+  await vi.waitFor(() => expect(askOthers).toHaveBeenCalledOnce())
 })
 
 test('a blueprint that was removed while there was no connection stays to be seen', async () => {

@@ -236,7 +236,8 @@ export function createLoading(
   /** Brings the canvas in line with the cluster. */
   async function readAgain(): Promise<void> {
     const guid = state.blueprint?._meta.guid
-    if (!guid || !visit) return
+    // The timeline shows the blocks of another day. They are read again when it closes.
+    if (!guid || !visit || state.timelineMode) return
     const record = readRecord(guid)
     const isRemoved = (error: unknown) => messageOf(error) === 'DOCUMENT_NOT_FOUND'
     // What is on the canvas stays then, and no edit waits for blocks that aren't read.

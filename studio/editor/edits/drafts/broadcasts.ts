@@ -20,6 +20,7 @@ import { createHeardCases, readChange, type HeardChange } from './heard-changes'
 import type { HeldBlocks } from './held-blocks'
 import { joinEdits } from './join-edits'
 import { isSameBlock, LATE_MS, type LateWrites } from './late-writes'
+import type { PutOff } from './put-off'
 import type { ToldEdits } from './told-edits'
 import type { Writes } from './writes'
 
@@ -47,6 +48,7 @@ export type BroadcastsOptions = Pick<
   authors: Pick<Authors, 'authorOf' | 'hasRemoved' | 'hasSet' | 'noteReset'>
   contributors: Pick<Contributors, 'hasOwnWork' | 'noteGivenBack'>
   news: Pick<ColleagueNews, 'nameOf' | 'tellAll' | 'tellSaved'>
+  putOff: Pick<PutOff, 'onceToday' | 'tellAll'>
   toldEdits: Pick<ToldEdits, 'isWritten'>
   updateActions: Edits['updateActions']
   signed: Edits['signed']
@@ -84,7 +86,8 @@ interface Arrival {
 export function createBroadcasts(options: BroadcastsOptions) {
   const { blocks, cluster, components, state, types, username, writes, authors, contributors, news, changedElsewhere } =
     options
-  const { askedBlocks, journal, late, lifetime, mayEdit, resetHeldBlocks, toldEdits, updateActions } = options
+  const { askedBlocks, journal, late, lifetime, mayEdit, putOff, resetHeldBlocks, toldEdits, updateActions } = options
+  const { onceToday } = putOff
   const caseOf = createHeardCases(options)
   const fitWires = createFitWires(options)
   const aiActivity = shallowRef<{ readonly user: string; readonly lastSeen: number } | null>(null)
@@ -111,6 +114,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
   let lastChangeNoticeAt = -Infinity
   /** Changes come to the canvas in their order, though each may wait for a block type. */
   let turn = Promise.resolve()
+  /** Does it once other windows have had time to write their newest edits. */
+  const onceSettled = (deed: () => unknown) => lifetime.after(SETTLED_MS, () => onceToday(deed))
 
   function sourceOf(sender: unknown): Source {
     if (earlierPages.has(sender)) return 'earlier page'
@@ -157,7 +162,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     // The canvas may show edits that a colleague is about to write back, and places that the cluster has found itself.
     const isShown = writes.isPending(guid) || (shown && block && isSameWork(shown, block))
     const stored = isShown ? shown : (writes.storedCopy(guid) ?? shown)
-    if (stored && shown && !state.timelineMode) {
+    if (stored && shown) {
       const found = newsOf(foreignChange(change, source), stored, block)
       // Of a refused edit the canvas shows the operator's name, though the draft was never theirs.
       return found?.kind === 'reset' ? { ...found, who: writes.storedCopy(guid)?.modified_user ?? found.who } : found
@@ -183,7 +188,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     const lost = newsOfAlone(foreignChange(change, source), shown, block)
     if (!lost) return
     lostToLate.set(guid, block)
-    lifetime.after(SETTLED_MS, () => {
+    onceSettled(() => {
       if (lostToLate.get(guid) === block && isStillShown(block)) news.tellAll([[guid, lost]])
     })
   }
@@ -236,12 +241,14 @@ export function createBroadcasts(options: BroadcastsOptions) {
           // A reset is no write, and is told as what it is.
           if (ended.has(sender) && method !== 'undo') tellOfLate(change, source)
           told.set(guid, newsOfShown(change, source))
+          // They may save it themselves a moment before. What the return does to the block comes last.
           if (source === 'own restore' && block && isTheirDraft(shown) && isSameWork(shown, block))
             restored.set(guid, shown)
+          else restored.delete(guid)
           // Writes from here are known by their answers, resets are not.
           const isNewCopy = method === 'undo' || !isFromHere(source)
-          const seen = block && isNewCopy && !state.timelineMode ? writes.hearCopy(block, shown, writer) : block
-          if (seen !== block) lifetime.after(SETTLED_MS, () => keepInSight(block!))
+          const seen = block && isNewCopy ? writes.hearCopy(block, shown, writer) : block
+          if (seen !== block) onceSettled(() => keepInSight(block!))
           const before = isFromHere(source) || writer === undefined ? undefined : shown
           arrivals.set(guid, { block: seen, before, write: writes.writeOf(guid) })
         }
@@ -250,7 +257,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
       if (type && (typeHash || !needed.has(type))) needed.set(type, typeHash)
     }
 
-    news.tellAll(told)
+    putOff.tellAll(told)
     if (source === 'own restore') void resetHeldBlocks()
     return async () => {
       await Promise.all([...needed].map(([type, hash]) => types.getType(type, hash)))
@@ -261,7 +268,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
   /** Their copy with what was edited here since `before`, which they hadn't heard of. */
   function withEditsSince(before: Base | undefined, theirs: Theirs | null): ActionRecord[] {
     const shown = theirs && blocks.records.get(theirs._meta.guid)
-    return before && shown && !state.timelineMode ? [joinEdits(before, shown, theirs)] : []
+    return before && shown ? [joinEdits(before, shown, theirs)] : []
   }
 
   function show(arrivals: ReadonlyMap<string, Arrival>, resetGuids: readonly string[], sender: unknown): void {
@@ -294,7 +301,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     for (const [, { block }] of current)
       if (isFromCluster(source) && block?.modified_user === username()) contributors.noteGivenBack(block)
     const parted = gone.map((block) => ({ ...block, in_pins: [], out_pins: [] }))
-    if (!state.timelineMode) fitWires([...parted, ...reset], isFromHere(source))
+    fitWires([...parted, ...reset], isFromHere(source))
   }
 
   /** That is no edit: what others do to these blocks meanwhile counts. */
@@ -312,13 +319,12 @@ export function createBroadcasts(options: BroadcastsOptions) {
   function keepInSight(theirs: Theirs): void {
     const { guid } = theirs._meta
     const shown = blocks.records.get(guid)
-    if (shown && writes.storedCopy(guid) === theirs && !writes.isPending(guid) && !state.timelineMode)
+    if (shown && writes.storedCopy(guid) === theirs && !writes.isPending(guid))
       putBack([{ before: theirs, after: shown }])
   }
 
   /** A colleague's window puts back what its writes have replaced unheard. For one that has ended this window does. */
   function putBackFrom(sender: unknown): void {
-    if (state.timelineMode) return
     putBack(writes.lostTo(sender).filter(({ before }) => !writes.isPending(before._meta.guid)))
   }
 
@@ -332,28 +338,30 @@ export function createBroadcasts(options: BroadcastsOptions) {
     return turn
   }
 
+  function noteLeft(sender: unknown): void {
+    // This window leaves too while the operator is away, but what it does then is never late.
+    if (sourceOf(sender) === 'here') return
+    const copies = [...blocks.records].map(([guid, shown]) => [guid, writes.storedCopy(guid) ?? shown] as const)
+    ended.set(sender, new Map(copies))
+    lifetime.after(LATE_MS, () => ended.delete(sender))
+    putBackFrom(sender)
+  }
+
   return {
     aiActivity,
-    broadcastUnsaved: ({ message, websocket_id }: BroadcastMessage) => take([message], websocket_id),
-    broadcastUnsavedBulk: ({ message, websocket_id }: BroadcastMessage) =>
-      take(Array.isArray(message) ? message : [], websocket_id),
-
-    broadcastLeft({ websocket_id }: BroadcastMessage): void {
-      // This window leaves too while the operator is away, but what it does then is never late.
-      if (sourceOf(websocket_id) === 'here') return
-      const copies = [...blocks.records].map(([guid, shown]) => [guid, writes.storedCopy(guid) ?? shown] as const)
-      ended.set(websocket_id, new Map(copies))
-      lifetime.after(LATE_MS, () => ended.delete(websocket_id))
-      putBackFrom(websocket_id)
-    },
-    broadcastJoined: ({ websocket_id }: BroadcastMessage): void => void ended.delete(websocket_id),
+    broadcastUnsaved: async ({ message, websocket_id }: BroadcastMessage) =>
+      onceToday(() => take([message], websocket_id)),
+    broadcastUnsavedBulk: async ({ message, websocket_id }: BroadcastMessage) =>
+      onceToday(() => take(Array.isArray(message) ? message : [], websocket_id)),
+    broadcastLeft: ({ websocket_id }: BroadcastMessage) => onceToday(() => noteLeft(websocket_id)),
+    broadcastJoined: ({ websocket_id }: BroadcastMessage) => onceToday(() => ended.delete(websocket_id)),
 
     /**
      * Tells what became of the operator's work while there was no connection, now that the blocks are read again. What
      * has changed on the canvas since they were `asked` for is newer.
      */
     tellUnheard(rows: readonly unknown[], asked: ReadonlyMap<string, Shown>): void {
-      if (state.isLoading || state.servingFromCache || state.timelineMode) return
+      if (state.isLoading || state.servingFromCache) return
       const read = new Map(rows.flatMap((row) => readBlock(row) ?? []).map((block) => [block._meta.guid, block]))
       const isOwn = (guid: string) => contributors.hasOwnWork(guid) && !writes.isPending(guid)
       const isNews = ([guid, shown]: [string, Shown]) => asked.get(guid) === shown && !toldOf.has(shown)
@@ -367,7 +375,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
       const mayBeLate = ([guid]: (typeof lost)[number]) => read.has(guid) && toldEdits.isWritten(read.get(guid)!)
       news.tellAll(lost.filter((one) => !mayBeLate(one)))
       const unsure = lost.filter(mayBeLate)
-      lifetime.after(SETTLED_MS, () => news.tellAll(unsure.filter(([guid]) => isStillShown(read.get(guid)!))))
+      onceSettled(() => news.tellAll(unsure.filter(([guid]) => isStillShown(read.get(guid)!))))
       // The others are behind until the copies that were read come to the canvas.
       const isCurrent = ({ _meta: { guid, update_hash: hash } }: Shown) =>
         hash !== undefined && hash === read.get(guid)?._meta.update_hash
@@ -384,8 +392,10 @@ export function createBroadcasts(options: BroadcastsOptions) {
     noteSocket(previous: unknown): void {
       if (!previous) return
       earlierIds.add(previous)
-      behind = new Map(blocks.records)
-      unsureUntil = Date.now() + SETTLED_MS
+      onceToday(() => {
+        behind = new Map(blocks.records)
+        unsureUntil = Date.now() + SETTLED_MS
+      })
     },
 
     /** The operator goes back to a snapshot, and knows what that costs. */

@@ -67,6 +67,20 @@ test.each<
   ],
   ['my removal is saved', { isSystem: true }, by('me', removed), null, null],
   ['somebody goes back to a snapshot', { isSystem: true }, by('me'), saved, 'restored by undefined'],
+  [
+    'somebody goes back to a snapshot that is older than what I saved',
+    { isSystem: true, hasOwnWork: false, isOwn: ({ newValue }) => newValue === 'mine' },
+    block('a', { value: 'mine' }),
+    saved,
+    'older by undefined',
+  ],
+  [
+    'and than what others saved',
+    { isSystem: true, hasOwnWork: false, isOwn: () => false },
+    block('a', { value: 'hers' }),
+    saved,
+    null,
+  ],
 ])('%s', (_, change, shown, next, expected) => {
   const news = newsOf({ method: 'updated', isSystem: false, username: 'me', hasOwnWork: true, ...change }, shown, next)
   expect(news && `${news.kind} by ${news.who}`).toBe(expected)

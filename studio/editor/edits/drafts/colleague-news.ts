@@ -9,13 +9,14 @@ import type { ActionRecord } from '../../model/records'
 import { isTakenBack } from '../../model/wire-rules'
 import { wiredGuids } from '../../model/wires'
 import type { Joined, Own, Shown, Theirs } from './glossary'
-import { replacedValues } from './join-edits'
+import { replacedValues, setValues } from './join-edits'
+import type { ReturnedTexts } from './returned-texts'
 import { dropChange, type ValidationState } from './validation-state'
 
 export type ColleagueNewsOptions = Pick<
   Foundation,
   'blocks' | 'cluster' | 'hub' | 'notify' | 'people' | 'selection' | 'state' | 'types' | 'username'
-> & { validation: ValidationState }
+> & { returned: Pick<ReturnedTexts, 'noteLost'>; validation: ValidationState }
 
 /** What the operator hears when a colleague and they have worked on the same blocks, by kind. */
 const NEWS = {
@@ -37,13 +38,14 @@ const NEWS = {
     `Your account may not change blueprints any more. Your last changes to ${what} are kept on this device until it may.`,
   restored: (who: string, what: string) =>
     `${who} went back to a snapshot. Unsaved changes to ${what}, which you had worked on, are gone unless it has them.`,
+  older: (who: string, what: string) => `${who} went back to a snapshot. It lacks what you had saved in ${what}.`,
   newer: (who: string, what: string) => `${who} changed ${what} since, so your last edit of it could not be put back.`,
 }
 type Kind = keyof typeof NEWS
 /** Kinds that a colleague's window can't know of by itself, and is told by this one. */
 const TOLD: readonly Kind[] = ['overridden', 'replaced', 'kept', 'bare', 'saved']
 /** Kinds by which unsaved changes are lost. */
-const LOSSES: readonly Kind[] = ['gone', 'reset', 'unheard', 'away', 'restored', 'newer']
+const LOSSES: readonly Kind[] = ['gone', 'reset', 'unheard', 'away', 'restored', 'older', 'newer']
 export const SOMEBODY = 'Somebody'
 /** So many saves are searched for whoever saved a block last. */
 const SAVES = 50
@@ -99,6 +101,7 @@ export function newsOf(change: ForeignChange, shown: Shown, next: Theirs | null)
     if (next.is_removed) return hasOwnWork && isWorkedOn(shown) ? { kind, who: next.modified_user } : null
     return isOwnRemoval && isWorkedOn(next) ? { kind: 'stays', who: next.modified_user } : null
   }
+  if (!hasOwnWork && next && isSystem) return newsOfOlder(change, shown, next)
   if (!hasOwnWork || (!next && (isOwnRemoval || isTakenBack(shown) || !isWorkedOn(shown)))) return null
   if (change.isBehind) return newsOfUnheard(change, shown, next)
   // Whoever wrote the draft last can save it, and everybody by going back to a snapshot that has it.
@@ -115,6 +118,13 @@ export function newsOfAlone({ username, saved, isOwn }: ForeignChange, shown: Sh
   // Where the draft is older than this window, nobody knows what was saved before it: then every replaced value counts.
   const was = firstText(replacedValues(saved ?? next, next, shown, isOwn))
   return was ? { kind: 'overridden', who: next.modified_user, was } : null
+}
+
+/** The news of a return to a snapshot that is older than what the operator has saved. */
+function newsOfOlder({ isBehind, isOwn }: ForeignChange, shown: Shown, next: Theirs): News | null {
+  const own = isBehind || !isOwn ? [] : setValues(next, shown).filter(isOwn)
+  const was = firstText(own.map(({ newValue }) => newValue))
+  return was ? { kind: 'older', was } : null
 }
 
 /** Whether the draft is the operator's, or of one of their agents. */
@@ -157,7 +167,7 @@ export function newsOfUnheard(
 
 /** Tells the news. A click on a notice leads to its blocks, since many of them are called the same. */
 export function createColleagueNews(options: ColleagueNewsOptions) {
-  const { blocks, cluster, hub, notify, people, selection, state, types, username, validation } = options
+  const { blocks, cluster, hub, notify, people, selection, returned, state, types, username, validation } = options
 
   /** The name of the block in a sentence. */
   function validationName(guid: string): string {
@@ -210,9 +220,11 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
       else if (kind === 'overridden') validation.dropped.push({ guid, name, by, was })
     }
     const what = `“${first}”${told.length > 1 ? ` and ${told.length - 1} more` : ''}`
-    const lost = told.flatMap(([, { was }]) => (was ? `“${was}”` : []))
-    const text = [NEWS[kind](by, what), lost.length && `It was: ${lost.join(', ')}`].filter(Boolean).join(' ')
-    notify({ text, tone: 'yellow', click: () => show(told.map(([guid]) => guid)) })
+    const lost = told.flatMap(([guid, { was }]) => (was ? { guid, was } : []))
+    const texts = lost.map(({ was }) => `“${was}”`).join(', ')
+    const text = [NEWS[kind](by, what), texts && `It was: ${texts}`].filter(Boolean).join(' ')
+    const id = texts ? returned.noteLost(lost) : undefined
+    notify({ id, text, tone: 'yellow', click: () => show(told.map(([guid]) => guid)) })
   }
 
   /** One notice for all blocks of which there is the same to say. */

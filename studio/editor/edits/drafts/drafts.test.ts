@@ -954,7 +954,12 @@ test('whose draft a return to a snapshot has saved, since it held that, hears so
   await hear('updated', 'theirs', block('a', { ...held, ...by }), block('b', { ...other, ...by }))
   hub.emit('bp:restore:started')
   await hear('updated', 'system', block('a', held), block('b', held))
-  hub.emit('bp:restore:ended', ['a', 'b'])
+  // She saves this one herself a moment before, and goes on with it.
+  await hear('updated', 'theirs', block('c', { ...held, ...by }))
+  await hear('updated', 'system', block('c', held))
+  await hear('updated', 'theirs', block('c', { ...other, ...by }))
+  await hear('updated', 'system', block('c', held))
+  hub.emit('bp:restore:ended', ['a', 'b', 'c'])
   await pass(1000)
   const message = { to: 'ines', kind: 'saved', blocks: [{ guid: 'a' }] }
   expect([said, notices]).toMatchObject([[{ message }], []])
@@ -1378,7 +1383,7 @@ test('a modal whose first attribute is taken back is as it was saved, without ma
 })
 
 test('whose edit replaces what a colleague has set meanwhile hears whose it was, and so does the colleague', async () => {
-  const { drafts, edit, hear, notices, requests, said } = setUp()
+  const { drafts, edit, hear, hub, notices, requests, said } = setUp()
   for (const guid of ['a', 'b', 'c']) edit(guid, 'mine')
   const by = { modified_user: 'ines' }
   await hear('updated', 'theirs', block('a', { value: 'theirs', ...by }), block('b', { label: 'theirs', ...by }))
@@ -1398,6 +1403,14 @@ test('whose edit replaces what a colleague has set meanwhile hears whose it was,
   ])
   // The notice goes before a long text is read.
   expect(drafts.validation.dropped).toMatchObject(lost)
+
+  // Once the texts stand again, it is no news any more.
+  const closed: unknown[] = []
+  hub.on('notifications:close', ({ id }) => closed.push(id))
+  edit('b', 'mine too')
+  expect([drafts.validation.dropped, closed]).toMatchObject([[lost[0]], []])
+  for (const value of ['other', 'mine']) edit('a', value)
+  expect([drafts.validation.dropped, closed]).toEqual([[], [expect.any(String)]])
 })
 
 test('an edit that a slow write brings after a newer one of a colleague replaces nothing, and both hear whose stands', async () => {

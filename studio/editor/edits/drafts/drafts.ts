@@ -23,6 +23,8 @@ import { createKeptEdits } from './kept-edits'
 import { createLateWrites } from './late-writes'
 import { createLeftWork } from './left-work'
 import { createPutBack } from './put-back'
+import { createPutOff } from './put-off'
+import { createReturnedTexts } from './returned-texts'
 import { createStoreAction } from './store-action'
 import { createToldContributors } from './told-contributors'
 import { createToldEdits } from './told-edits'
@@ -61,7 +63,10 @@ export function createDrafts(options: DraftsOptions) {
   const contributors = createContributors(options)
   const toldContributors = createToldContributors(options, contributors)
   const authors = createAuthors({ ...options, contributors })
-  const news = createColleagueNews({ ...options, validation })
+  const returned = createReturnedTexts({ ...options, validation })
+  lifetime.own(blocks.onChange(returned.follow))
+  const news = createColleagueNews({ ...options, validation, returned })
+  const putOff = createPutOff({ ...options, news })
   const left = createLeftWork({ ...options, contributors, news })
   const toldEdits = createToldEdits(options)
   const awaited = createAwaitedNews(news, authors, toldEdits)
@@ -93,6 +98,7 @@ export function createDrafts(options: DraftsOptions) {
     authors,
     contributors,
     news,
+    putOff,
     changedElsewhere,
     askedBlocks,
     lifetime,
@@ -250,6 +256,7 @@ export function createDrafts(options: DraftsOptions) {
     broadcastUnsavedBulk: broadcasts.broadcastUnsavedBulk,
     broadcastJoined: broadcasts.broadcastJoined,
     broadcastLeft: broadcasts.broadcastLeft,
+    takePutOff: putOff.takePutOff,
     toldEdits,
     toldContributors,
     broadcastReplaced: news.hearReplaced,

@@ -55,7 +55,7 @@ export function readChange(message: unknown, blueprint: string | undefined): Hea
   return { method, guid, block, type: textOf(type) || (block?.type ?? ''), typeHash: textOf(hash) || undefined }
 }
 
-export interface HeardCasesOptions extends Pick<Foundation, 'blocks' | 'isReadOnly' | 'state'> {
+export interface HeardCasesOptions extends Pick<Foundation, 'blocks' | 'isReadOnly'> {
   askedBlocks: Pick<AskedBlocks, 'isAskingMany'>
   authors: Pick<Authors, 'hasRemoved'>
   late: Pick<LateWrites, 'copiesOf' | 'hasSent'>
@@ -63,20 +63,20 @@ export interface HeardCasesOptions extends Pick<Foundation, 'blocks' | 'isReadOn
 }
 
 /** Makes the function that says which case a change is. It changes nothing itself. */
-export function createHeardCases({ askedBlocks, authors, blocks, isReadOnly, late, state, writes }: HeardCasesOptions) {
+export function createHeardCases({ askedBlocks, authors, blocks, isReadOnly, late, writes }: HeardCasesOptions) {
   /** The case of a change that was made here, or on an earlier page. Null where it is like anybody else's. */
   function caseOfOwn({ method, guid, block }: HeardChange, source: Source): HeardCase | null {
     const shown = blocks.records.get(guid)
     // The block was edited after the reset had been asked for.
     const isReset = method === 'undo' || method === 'removed'
-    if (shown && isReset && !state.timelineMode && writes.isSinceReset(guid)) return 'outdated'
+    if (shown && isReset && writes.isSinceReset(guid)) return 'outdated'
     // The write was given up before the block was removed, and the removal saved.
     if (!shown && block && authors.hasRemoved(guid) && late.hasSent(block)) return 'late write'
     if (!shown || !block || (method !== 'updated' && method !== 'created')) return null
     if (source === 'earlier page' && writes.isPending(guid)) return 'in doubt'
     // This window wrote it from a canvas that was open before this one.
     if (source === 'here' && writes.writeOf(guid) === undefined) return null
-    if (state.timelineMode || !diffFields(shown, block).length) return 'nothing'
+    if (!diffFields(shown, block).length) return 'nothing'
     if (source === 'earlier page') return 'outdated'
     // The cluster may have altered what was written. It only counts as late while a write that was given up may come.
     const mayBeLate = !isReadOnly.value && !writes.isPending(guid) && late.copiesOf(guid).length > 0

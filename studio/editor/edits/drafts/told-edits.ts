@@ -117,7 +117,8 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
       if (!isObject(message)) return
       for (const { guid, fields } of recordsIn(message.blocks)) {
         if (!isObject(fields)) continue
-        begin(blocks.records.get(textOf(guid)))
+        // The timeline shows the blocks of another day.
+        if (!state.timelineMode) begin(blocks.records.get(textOf(guid)))
         remember(textOf(guid), { sender, fields })
       }
     },

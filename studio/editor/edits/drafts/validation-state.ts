@@ -149,8 +149,9 @@ export function dropChange(state: ValidationState, dropped: Dropped): void {
   endUnreadable(state)
 }
 
-export function dismissDropped(state: ValidationState, guid: string): void {
-  state.dropped = state.dropped.filter((dropped) => dropped.guid !== guid)
+/** Forgets what was dropped in the block, or only this text. */
+export function dismissDropped(state: ValidationState, guid: string, text?: string): void {
+  state.dropped = state.dropped.filter((one) => one.guid !== guid || (text !== undefined && one.was !== text))
 }
 
 function release({ held, groups }: ValidationState, guid: string): void {

@@ -413,7 +413,6 @@ export function createWrites(options: WritesOptions) {
    * cluster was asked.
    */
   function joinRead(rows: readonly unknown[], shown: ReadonlyMap<string, Shown>): void {
-    // The timeline shows the blocks of another day. They are read again when it closes.
     if (isReadOnly.value || stored.isEmpty()) return
     const read = new Map(rows.flatMap((row) => readBlock(row) ?? []).map((copy) => [copy._meta.guid, copy]))
     for (const copy of read.values()) stored.read(copy)

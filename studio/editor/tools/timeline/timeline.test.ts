@@ -61,13 +61,16 @@ function setUp(records: unknown = SAVES) {
   const edit = (guid: string, value: unknown) => drafts.updateActionWithData({ ...blocks.records.get(guid)!, value })
   const textOf = ({ value, label, is_removed }: ActionRecord) => (is_removed ? [] : [value, label].join(''))
   const shown = () => [...blocks.records.values()].flatMap(textOf).join(' ')
+  /** A colleague, or the cluster, changes a block. */
+  const hear = (data: object, websocket_id = 'ines', method = 'updated') =>
+    drafts.broadcastUnsaved({ websocket_id, message: { method, data: { blueprint_guid: 'bp', ...data } } })
   const notices: string[] = []
   hub.on('notifications:open', ({ body }) => notices.push(String(body)))
-  return { ...ground, ...timeline, drafts, edit, heard, journal, notices, refresh, refused, shown }
+  return { ...ground, ...timeline, drafts, edit, hear, heard, journal, notices, refresh, refused, shown }
 }
 
 test('takes back save after save, and returns to the canvas of today', async () => {
-  const { blocks, shown, journal, heard, refresh, state, ...timeline } = setUp()
+  const { blocks, hear, shown, journal, heard, refresh, state, ...timeline } = setUp()
   const { timelineRevisions, timelineCurrentIndex } = timeline
   await timeline.openTimeline()
   expect(heard[0]![1]).toMatchObject({ limit: 500, sort: { '_meta.created': 'desc' } })
@@ -79,12 +82,14 @@ test('takes back save after save, and returns to the canvas of today', async () 
   expect(timelineCurrentIndex.value).toBe(0)
 
   // A colleague edits blocks while the past is shown.
-  blocks.put([block('b', { value: 5, label: 'B' }), block('c', { value: 'new' })])
+  await hear(block('b', { value: 5, label: 'B', modified_user: 'ines' }))
+  await hear(block('c', { value: 'new', modified_user: 'ines' }), 'ines', 'created')
   timeline.timelineNext()
-  expect(shown()).toBe('two 5B new')
+  expect(shown()).toBe('two 0B')
   window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
+  await vi.advanceTimersByTimeAsync(0)
   expect([shown(), state.timelineMode, refresh.mock.calls.length]).toEqual(['three 5B new', false, 1])
-  expect(heard).toHaveLength(1)
+  expect(heard.map(([path]) => path)).not.toContain('blueprintactions/bulkunsaved')
   // The saved state remains that of today, not of the past that is shown.
   expect(journal.isAsSaved(blocks.records.get('a')!)).toBe(true)
   expect(journal.isAsSaved(block('a', { value: 'one' }))).toBe(false)
@@ -117,12 +122,8 @@ test('first sends what was changed, and comes back with what the cluster refused
 })
 
 test('no past save has what was never saved, and today has all of it again', async () => {
-  const { blocks, drafts, edit, journal, refused, shown, openTimeline, timelineSeek, closeTimeline } = setUp()
+  const { blocks, drafts, edit, hear, journal, refused, shown, openTimeline, timelineSeek, closeTimeline } = setUp()
   const { savedCopy } = journal.savePoint
-  const hear = (record: ActionRecord) => {
-    const message = { method: 'updated', data: { blueprint_guid: 'bp', ...record } }
-    return drafts.broadcastUnsaved({ websocket_id: 'ines', message })
-  }
   const theirs = { modified_user: 'ines' }
   blocks.put([block('c', { value: 'gone' }), block('d', { value: 'saved' })])
   blocks.put([block('c', { value: 'gone', is_removed: true, ...theirs }), block('d', { value: 'draft', ...theirs })])
@@ -145,13 +146,49 @@ test('no past save has what was never saved, and today has all of it again', asy
   expect([shown(), drafts.isPending('b')]).toEqual(['three! refusedC newer new', true])
 })
 
+test('tells what colleagues did to own work while the past was shown', async () => {
+  const { blocks, drafts, edit, hear, notices, refused, openTimeline, timelineSeek, closeTimeline } = setUp()
+  blocks.put([block('c', { value: 0 })])
+  refused.add('b')
+  for (const guid of ['a', 'b', 'c']) edit(guid, 'mine')
+  await openTimeline()
+  timelineSeek(0)
+  const theirs = { modified_user: 'ines' }
+  await hear(block('a', { value: 'mine', ...theirs, is_removed: true }))
+  await hear(block('b', { value: 0, ...theirs, is_removed: true }))
+  for (const guid of ['a', 'b']) await hear({ _meta: { guid } }, 'system', 'removed')
+  // She removes this one, too, and takes that back.
+  await hear(block('c', { value: 'mine', ...theirs, is_removed: true }))
+  await hear(block('c', { value: 'mine', ...theirs }))
+  expect(notices).toEqual([])
+  await closeTimeline()
+  expect(notices).toEqual([
+    'ines removed “value_default”, which you had worked on.',
+    'Somebody removed “value_default”, which you had worked on.',
+  ])
+  expect([blocks.records.size, drafts.validation.held.size]).toEqual([1, 0])
+})
+
 test('stays closed while somebody types in a block: the text would be lost', async () => {
   const { notices, openTimeline, state } = setUp()
   document.body.innerHTML = '<div bp-action-guid="a"><input /></div>'
-  document.querySelector('input')!.focus()
-  await openTimeline()
+  const field = document.querySelector('input')!
+  field.focus()
+  const opening = openTimeline()
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+  await opening
   expect([state.timelineMode, notices]).toEqual([false, [expect.stringContaining('Leave the text')]])
   document.body.innerHTML = ''
+})
+
+test('stays closed after Escape, also when the saves come', async () => {
+  const { openTimeline, state } = setUp()
+  const opening = openTimeline()
+  window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
+  await opening
+  expect(state.timelineMode).toBe(false)
+  await openTimeline()
+  expect(state.timelineMode).toBe(true)
 })
 
 test('plays one save a second and stops at the last', async () => {

@@ -2,9 +2,7 @@ import { Logger } from '#core/events/logger'
 import { keyboardHeld } from '#core/window/desktop'
 import { Utils } from '#core/utils'
 import { computed, defineAsyncComponent, h, nextTick, shallowRef } from 'vue'
-import type { BlockChange } from '../../ground/blocks'
 import type { Drafts } from '../../edits/drafts/drafts'
-import { joinEdits } from '../../edits/drafts/join-edits'
 import type { Journal } from '../../edits/journal/journal'
 import type { Foundation } from '../../ground/foundation'
 import type { Layout } from '../layout/layout'
@@ -18,7 +16,7 @@ export type TimelineOptions = Pick<
   Foundation,
   'blocks' | 'cluster' | 'components' | 'hub' | 'isReadOnly' | 'notify' | 'panels' | 'state'
 > & {
-  drafts: Pick<Drafts, 'drain' | 'hasUnsent' | 'isPending'>
+  drafts: Pick<Drafts, 'drain' | 'hasUnsent' | 'takePutOff'>
   journal: Pick<Journal, 'savePoint'>
   layout: Pick<Layout, 'closeLayoutBar'>
   loading: Pick<Loading, 'refresh'>
@@ -43,11 +41,11 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
   const timelineIsPlaying = shallowRef(false)
   const current = computed(() => timelineRevisions.value[timelineCurrentIndex.value])
 
-  /** The present blocks, while the canvas shows the past. Nobody edits them here, but others may. */
-  const today = new Map<string, ActionRecord>()
-  let isShowing = false
-  let isOpening = false
-  let isGone = false
+  /** The present blocks, while the canvas shows the past. What others do to them comes when the timeline closes. */
+  let today: ReadonlyMap<string, ActionRecord> = new Map()
+  /** The newest opening, until it is done or given up. */
+  let opening: object | undefined
+  let hasTyped = false
   let timer: ReturnType<typeof setInterval> | undefined
   /** Who had the keyboard before the timeline was there. */
   let opener: HTMLElement | null = null
@@ -55,35 +53,11 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
   function show(records: readonly ActionRecord[]): void {
     // The save point takes every block without a draft for the saved one, also those of the past.
     const saved = records.flatMap(({ _meta }) => savePoint.savedCopy(_meta.guid) ?? [])
-    isShowing = true
     blocks.put(records)
-    isShowing = false
     for (const block of saved) savePoint.put(block)
   }
 
-  /**
-   * A refused edit takes in what others do to its block, and takes what is shown for that edit. So only what they have
-   * changed is laid over the edit.
-   */
-  function withTheirs({ guid, before, after }: BlockChange): ActionRecord | undefined {
-    const own = today.get(guid)
-    if (!before || !after || !own || !drafts.isPending(guid)) return after
-    return components.rebuilt(joinEdits(before, after, own), own)
-  }
-
-  function followOthers(changes: readonly BlockChange[]): void {
-    if (!state.timelineMode || isShowing) return
-    for (const change of changes) {
-      const block = withTheirs(change)
-      if (block) today.set(change.guid, block)
-      else today.delete(change.guid)
-    }
-    // What they did is in no past save. The canvas goes back to that once all have heard of it.
-    queueMicrotask(() => timelineSeek(timelineCurrentIndex.value))
-  }
-  lifetime.own(blocks.onChange(followOthers))
-
-  async function readTimeline(guid: string): Promise<void> {
+  async function readTimeline(guid: string, own: object): Promise<void> {
     const must = [{ term: { 'blueprint_guid.keyword': { value: guid } } }, { exists: { field: 'revisions' } }]
     // The newest saves are asked for, since the past is worked out backwards from today.
     const body = { limit: MOST, bool: { must }, sort: { '_meta.created': 'desc' } }
@@ -97,12 +71,12 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
     do {
       if (!(await drafts.drain())) throw new Error('The last changes could not be sent')
     } while (drafts.hasUnsent())
-    if (isGone || isReadOnly.value) return
+    if (opening !== own || isReadOnly.value) return
     // The saves were long in coming. A text that is typed by now would have no block any more.
-    if (document.activeElement?.matches('[bp-action-guid] :is(input, textarea, [contenteditable])'))
+    if (hasTyped && document.activeElement?.matches('[bp-action-guid] :is(input, textarea, [contenteditable])'))
       return notify({ text: 'Leave the text that you type, then open the timeline again.', tone: 'yellow' })
     layout.closeLayoutBar()
-    for (const [name, block] of blocks.records) today.set(name, block)
+    today = new Map(blocks.records)
     timelineRevisions.value = saves
     timelineCurrentIndex.value = saves.length - 1
     opener = document.activeElement as HTMLElement | null
@@ -111,15 +85,16 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
 
   async function openTimeline(): Promise<void> {
     const guid = state.blueprint?._meta.guid
-    if (!guid || isOpening || isReadOnly.value) return
-    isOpening = true
+    if (!guid || opening || isReadOnly.value) return
+    const own = (opening = {})
+    hasTyped = false
     try {
-      await readTimeline(guid)
+      await readTimeline(guid, own)
     } catch (error) {
       log.error('Failed to load timeline revisions:', error)
       notify({ text: 'Failed to load revision history', tone: 'red', seconds: SHOWN_S })
     }
-    isOpening = false
+    if (opening === own) opening = undefined
   }
 
   function pause(): void {
@@ -132,18 +107,19 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
     pause()
     // The present blocks come back, including changes that the cluster refused, which exist only here.
     show([...today.values()])
-    today.clear()
-    state.timelineMode = false
+    Object.assign(state, { timelineMode: false, isPast: false })
     timelineRevisions.value = []
     timelineCurrentIndex.value = 0
     void nextTick(() => document.activeElement === document.body && opener?.focus())
-    // Changes of others are on the canvas already. The blocks are read again for those that a lost connection missed.
+    await drafts.takePutOff()
+    // The blocks are read again for those changes that a lost connection missed.
     await loading.refresh().catch((error) => log.warn('Could not read the blocks again:', error))
   }
 
   function timelineSeek(index: number): void {
     if (!timelineRevisions.value[index]) return
     timelineCurrentIndex.value = index
+    state.isPast = index < timelineRevisions.value.length - 1
     const past = blocksBefore(timelineRevisions.value.slice(index + 1), today, savePoint.savedCopy)
     show(past.map((block) => components.rebuilt(block, today.get(block._meta.guid))))
   }
@@ -159,10 +135,14 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
     }, STEP_MS)
   }
 
+  lifetime.listen(window, 'input', () => void (hasTyped = true), { capture: true })
+
   /** Closes the timeline on Escape, before the canvas gets the key. Whatever lies above or beside has it first. */
   function keydown(event: KeyboardEvent): void {
     const isOthers = event.target instanceof Element && event.target.closest('[aria-modal="true"], .explorer')
-    if (event.key !== 'Escape' || !state.timelineMode || keyboardHeld() || isOthers) return
+    if (event.key !== 'Escape' || keyboardHeld() || isOthers) return
+    opening = undefined
+    if (!state.timelineMode) return
     event.preventDefault()
     event.stopImmediatePropagation()
     void closeTimeline()
@@ -170,7 +150,7 @@ export function createTimeline({ blocks, cluster, hub, isReadOnly, panels, state
   lifetime.listen(window, 'keydown', keydown, { capture: true })
   lifetime.follow(hub, 'bp:timeline:open', openTimeline)
   lifetime.own(() => {
-    isGone = true
+    opening = undefined
     pause()
   })
 

@@ -1,0 +1,44 @@
+import { Logger } from '#core/events/logger'
+import type { Foundation } from '../../ground/foundation'
+import type { ColleagueNews, News } from './colleague-news'
+
+const log = new Logger('BlueprintView')
+
+export type PutOffOptions = Pick<Foundation, 'blocks' | 'state'> & {
+  news: Pick<ColleagueNews, 'tellAll' | 'validationName'>
+}
+
+/** Puts off what others do while the timeline shows the blocks of another day, until today's are there again. */
+export function createPutOff({ blocks, news, state }: PutOffOptions) {
+  const deeds: (() => unknown)[] = []
+  /** The newest news of each block, while the deeds are done. */
+  let toTell: Map<string, News> | undefined
+
+  return {
+    onceToday: <Result>(deed: () => Result): Result | undefined =>
+      state.timelineMode || toTell ? void deeds.push(deed) : deed(),
+
+    tellAll(told: ReadonlyMap<string, News | null>): void {
+      if (!toTell) return news.tellAll(told)
+      for (const [guid, one] of told) if (one) toTell.set(guid, { ...one, name: one.name ?? news.validationName(guid) })
+    },
+
+    /** The timeline has closed. */
+    async takePutOff(): Promise<void> {
+      if (toTell) return
+      const told = (toTell = new Map())
+      // One after the other, as they came: each is judged by what the one before has left on the canvas.
+      for (let deed; (deed = deeds.shift());)
+        try {
+          await deed()
+        } catch (error) {
+          log.error('Could not take in what was put off:', error)
+        }
+      toTell = undefined
+      // A removal that was taken back is no news.
+      news.tellAll([...told].filter(([guid, { kind }]) => kind !== 'removed' || blocks.records.get(guid)?.is_removed))
+    },
+  }
+}
+
+export type PutOff = ReturnType<typeof createPutOff>
