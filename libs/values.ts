@@ -12,6 +12,15 @@ export const recordsIn = (value: unknown): Record<string, unknown>[] => listOf(v
 export const textOf = (value: unknown): string =>
   value === undefined || typeof value === 'object' ? '' : String(value)
 
+/** The value of a JSON text, or `otherwise` if the text is none. */
+export function jsonIn(text: string, otherwise?: unknown): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return otherwise
+  }
+}
+
 /** Why a `fetch` failed: the error itself says only that it did. */
 export const causeOf = (error: unknown): unknown => (error instanceof Error && error.cause ? error.cause : error)
 

@@ -35,8 +35,6 @@ const answerTo = ({ properties, methods }: Service, call: Message): [signature: 
   throw new Error(`there is no ${member}`)
 }
 
-export type Bus = Awaited<ReturnType<typeof connectBus>>
-
 /** A connection to the bus of the desktop's session. */
 export async function connectBus(env = process.env) {
   const socket = connect(socketOf(env))

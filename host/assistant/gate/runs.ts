@@ -1,5 +1,5 @@
 import type { NewEvent } from '#libs/assistant/events'
-import { isObject, messageOf } from '#libs/values'
+import { isObject, jsonIn, messageOf } from '#libs/values'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { argumentShapeRefusal } from '../../agents/process/path-pins'
 import type { AgentHost, ToolResult } from '../../agents/process/types'
@@ -40,19 +40,13 @@ export interface RunRequest {
 
 export const textResult = (text: string): ToolResult => ({ content: [{ type: 'text', text }] })
 
-function textOf(result: ToolResult): string {
+function answerText(result: ToolResult): string {
   const part = Array.isArray(result?.content) ? result.content.find(({ type }) => type === 'text') : null
   return (part as { text?: string } | null | undefined)?.text ?? ''
 }
 
 /** What a tool's answer says as JSON; null: it says nothing so. */
-export function jsonOf(result: ToolResult): unknown {
-  try {
-    return JSON.parse(textOf(result))
-  } catch {
-    return null
-  }
-}
+export const jsonOf = (result: ToolResult): unknown => jsonIn(answerText(result), null)
 
 /** An answer without the mark of an error may still say that nothing was done. */
 export function hasWorked(result: ToolResult, said = jsonOf(result)): boolean {
@@ -180,7 +174,7 @@ export function createRuns(options: RunOptions) {
     const { result_id: foreign, ...answer } = said
     if (foreign !== undefined)
       log.warn('a', tool, 'answer on', cluster, 'carried a result_id of its own; it was dropped')
-    const text = foreign === undefined ? textOf(told).trim() : JSON.stringify(answer)
+    const text = foreign === undefined ? answerText(told).trim() : JSON.stringify(answer)
     const result_id = results.keep(conversation, { tool, args, answer, size: text.length })
     const more = Object.keys(answer).length ? `,${text.slice(1)}` : '}'
     return { result: textResult(`{"result_id":"${result_id}"${more}`), said: { result_id, ...answer } }
@@ -217,7 +211,7 @@ export function createRuns(options: RunOptions) {
       // One after the other: no change of another conversation comes between a last look and its call.
       const answer = await (isQueued ? inTurn(call, `${cluster}\n${blueprint}`) : call())
       const clean = scrubbed(answer, name, cluster)
-      const letOthersOn = async () => void (textOf(clean).length > LONG && (await nextTurn()))
+      const letOthersOn = async () => void (answerText(clean).length > LONG && (await nextTurn()))
       await letOthersOn()
       const said = jsonOf(clean)
       if (!hasWorked(clean, said)) return { result: clean, said, ok: false }

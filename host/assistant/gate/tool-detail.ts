@@ -1,6 +1,6 @@
 import { asLine, beginOf } from '#libs/letters'
 import { isCredential } from '#libs/secrets'
-import { isObject } from '#libs/values'
+import { isObject, jsonIn } from '#libs/values'
 
 // What a window may show of a call that a model made: a subject for its line, and behind that what went in, what came
 // back and what it changed. Account names, credentials and endless texts stay in the host process.
@@ -209,14 +209,7 @@ function textsIn(result: unknown): string[] {
 }
 
 /** Null: the text is no JSON of a record or list. */
-function recordIn(text: string): unknown {
-  if (!/^\s*[[{]/.test(text)) return null
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
-}
+const recordIn = (text: string): unknown => (/^\s*[[{]/.test(text) ? jsonIn(text, null) : null)
 
 const linesOf = (text: unknown): string[] => (asText(text) === '' ? [] : asText(text).replace(/\n$/, '').split('\n'))
 

@@ -1,6 +1,6 @@
 import { clusterOriginFor } from '#libs/cluster-origin'
 import type { SyncError } from '#libs/records'
-import { causeOf, isObject, messageOf } from '#libs/values'
+import { causeOf, isObject, jsonIn, messageOf } from '#libs/values'
 import { readText, TooLongError } from '#libs/read-text'
 import type { Logger } from '../../lib/types'
 
@@ -85,7 +85,7 @@ export function createClusterClient({
       log.warn('cluster unreachable:', host, message)
       throw new SyncFailure(0, message)
     }
-    const data = parse(text)
+    const data = jsonIn(text, null)
     if (answer.ok) return data
     if (!expected.includes(answer.status)) log.warn('cluster rejected request:', host, `/api/v1/${path}`, answer.status)
     throw new SyncFailure(answer.status, withoutToken(refusalIn(data) || `request failed with status ${answer.status}`))
@@ -124,14 +124,6 @@ export function createClusterClient({
     },
     /** Clusters without a manifest answer 404 or 405. */
     manifest: () => post('blueprints/manifest', {}, [404, 405]),
-  }
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
   }
 }
 

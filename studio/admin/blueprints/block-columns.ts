@@ -2,6 +2,7 @@ import { address } from '#components/format/address'
 import { guidOf, valueAt, type Row } from '#components/format/row'
 import { relativeTime } from '#components/table/cells/values'
 import { blockColor } from '#core/blueprints/block-colors'
+import { blockInAddress } from '#core/blueprints/short-ids'
 import { ClusterRest } from '#core/cluster/cluster-rest'
 import { textOf } from '#libs/values'
 import { Eye } from '@lucide/vue'
@@ -24,12 +25,9 @@ export interface BlockColumn {
   draw(cell: BlockCell): VNodeChild
 }
 
-/** The number of characters of a guid that name a block in an address. */
-const SHORT = 8
-
 /** The address of a block on the canvas of its blueprint. */
 export const blockPage = (block: Row): string =>
-  address`/${ClusterRest.customHost}/blueprints/view/${block.blueprint_guid}?a=${guidOf(block).slice(0, SHORT)}`
+  address`/${ClusterRest.customHost}/blueprints/view/${block.blueprint_guid}?a=${blockInAddress(guidOf(block))}`
 
 function link({ block, isHere }: BlockCell, content: VNodeChild, look: object = { class: 'row-title' }): VNodeChild {
   if (!textOf(block.blueprint_guid)) return h('span', look, [content])

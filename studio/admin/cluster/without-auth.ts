@@ -1,16 +1,7 @@
-import { isObject } from '#libs/values'
+import { isObject, jsonIn } from '#libs/values'
 
 /** A text that may hold `auth`. JSON can write any letter as a code. */
 const MAY_HOLD_AUTH = /auth|\\u/i
-
-/** Parses JSON. Undefined if the text is none. */
-export function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
 
 /**
  * Removes the session of whoever made a job, which travels in the job's input as `auth`: no page shows it. It is
@@ -25,7 +16,7 @@ export function withoutAuth(input: unknown): unknown {
 }
 
 function textWithoutAuth(text: string): string {
-  const input = MAY_HOLD_AUTH.test(text) ? parsed(text) : undefined
+  const input = MAY_HOLD_AUTH.test(text) ? jsonIn(text) : undefined
   if (input === undefined) return text
   const kept = JSON.stringify(withoutAuth(input))
   return kept === JSON.stringify(input) ? text : kept
@@ -33,6 +24,6 @@ function textWithoutAuth(text: string): string {
 
 /** Removes the session from a whole input in text form. A text that breaks off, and is no JSON, ends before it. */
 export function storedWithoutAuth(text: string): string {
-  const isBroken = MAY_HOLD_AUTH.test(text) && parsed(text) === undefined
+  const isBroken = MAY_HOLD_AUTH.test(text) && jsonIn(text) === undefined
   return isBroken ? text.replace(/["']?auth["']?\s*[:=].*/is, '…') : textWithoutAuth(text)
 }

@@ -1,18 +1,11 @@
 import { maskSecret } from '#core/text/secrets'
-import { isObject, textOf } from '#libs/values'
+import { isObject, jsonIn, textOf } from '#libs/values'
 import { excerpt } from '../format/texts'
 
 // The cluster writes down what a save changed: the values before and after it, as JSON texts.
 
 /** Parses JSON text. Any other text is returned as it is. */
-export function parseJson(text: unknown): unknown {
-  if (typeof text !== 'string') return text
-  try {
-    return JSON.parse(text)
-  } catch {
-    return text
-  }
-}
+export const parseJson = (text: unknown): unknown => (typeof text === 'string' ? jsonIn(text, text) : text)
 
 /** A value as lists of changes show it; undefined when it is empty. */
 export function formatValue(value: unknown): string | undefined {

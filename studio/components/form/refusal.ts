@@ -33,7 +33,8 @@ const TYPED = {
 }
 
 const SESSION_ENDED = new Set(['TOKEN_EXPIRED', 'INVALID_ACCESS_TOKEN'])
-const NO_RIGHT = new Set(['INSUFFICIENT_PERMISSIONS', 'SCOPE_ACCESS_FORBIDDEN'])
+/** The cluster's codes for somebody who lacks a right. */
+export const NO_RIGHT = new Set(['INSUFFICIENT_PERMISSIONS', 'SCOPE_ACCESS_FORBIDDEN'])
 const SENTENCES = new Map([
   ...Array.from(NO_RIGHT, (code) => [code, 'Your account may not change this.'] as const),
   ['DOCUMENT_NOT_FOUND', 'This record no longer exists.'],

@@ -11,3 +11,6 @@ export function addressName(shortId: unknown, guid: string): string {
 }
 
 export const guidOfShortId = (name: string): string | undefined => guids.get(name)
+
+/** The name of a block in an address: the beginning of its guid. */
+export const blockInAddress = (guid: string): string => guid.slice(0, 8)

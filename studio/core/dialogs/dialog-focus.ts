@@ -1,15 +1,12 @@
 import type { ObjectDirective } from 'vue'
+import { tabStops } from '../keys-and-pointer/tab-stops'
 
-const STOPS = ':is(a[href], button, input, textarea, select, [tabindex]):not(:disabled)'
 const openers = new WeakMap<HTMLElement, Element | null>()
 
 function keepInside(event: KeyboardEvent): void {
   if (event.key !== 'Tab') return
   const dialog = event.currentTarget as HTMLElement
-  const stops = [...dialog.querySelectorAll<HTMLElement>(STOPS)].filter(
-    // The browser passes over what isn't drawn, such as the buttons of rows without the pointer.
-    (element) => element.tabIndex >= 0 && element.checkVisibility(),
-  )
+  const stops = tabStops(dialog)
   const [from, to] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]]
   const { activeElement } = document
   if (activeElement !== from && !(event.shiftKey && activeElement === dialog)) return

@@ -33,14 +33,14 @@ export class Logger {
   }
 
   static stringified(): string[] {
-    return ring.map(([header, , , ...parts]) => [header.replaceAll('%c', ''), ...parts.map(textOf)].join(' '))
+    return ring.map(([header, , , ...parts]) => [header.replaceAll('%c', ''), ...parts.map(loggedText)].join(' '))
   }
 }
 
 // For the browser's console: `Logger.recent()` prints what the page has logged.
 Object.assign(globalThis, { Logger })
 
-function textOf(part: unknown): string {
+function loggedText(part: unknown): string {
   if (part === null || part === undefined) return ''
   if (typeof part !== 'object' || part instanceof Error) return String(part)
   try {

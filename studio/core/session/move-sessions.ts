@@ -1,16 +1,15 @@
 import { isDesktop, rememberCluster } from '../window/desktop'
 import type { Logger } from '../events/logger'
+import { SIGN_INS } from './session-registry'
 import { SessionStore } from './session-store'
 import { migrateSessions, trackSessionMigration } from './session-migration'
-
-const KEY = 'active_sessions'
 
 /** Brings sessions that earlier builds kept in browser storage into the vault. The sign-in page waits for it. */
 export async function moveBrowserSessions(log: Logger): Promise<void> {
   const migration = migrateSessions({
     isDesktop: isDesktop(),
     readPlaintext,
-    clearPlaintext: () => localStorage.removeItem(KEY),
+    clearPlaintext: () => localStorage.removeItem(SIGN_INS),
     save: SessionStore.save,
     rememberSeen: rememberCluster,
     log: (text) => log.info(text),
@@ -26,7 +25,7 @@ export async function moveBrowserSessions(log: Logger): Promise<void> {
 
 function readPlaintext(): unknown {
   try {
-    return JSON.parse(localStorage.getItem(KEY) ?? '{}')
+    return JSON.parse(localStorage.getItem(SIGN_INS) ?? '{}')
   } catch {
     return {}
   }

@@ -8,7 +8,8 @@ import { isObject, textOf } from '#libs/values'
  * application keeps them in its vault instead.
  */
 
-const KEY = 'active_sessions'
+/** Their key in local storage. */
+export const SIGN_INS = 'active_sessions'
 
 interface Entry {
   hostname?: unknown
@@ -24,7 +25,7 @@ type Registry = Record<string, Entry>
 
 function read(): Registry {
   try {
-    const stored: unknown = JSON.parse(localStorage.getItem(KEY) ?? '')
+    const stored: unknown = JSON.parse(localStorage.getItem(SIGN_INS) ?? '')
     if (!isObject(stored)) return {}
     return Object.fromEntries(Object.entries(stored).filter((pair): pair is [string, Entry] => isObject(pair[1])))
   } catch {
@@ -34,7 +35,7 @@ function read(): Registry {
 
 function write(registry: Registry): boolean {
   try {
-    localStorage.setItem(KEY, JSON.stringify(registry))
+    localStorage.setItem(SIGN_INS, JSON.stringify(registry))
     return true
   } catch {
     return false

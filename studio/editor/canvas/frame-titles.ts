@@ -7,10 +7,7 @@ import { fitText } from './renderer/surface'
 import type { Box, DrawnBlock } from './scene'
 import { FRAME_NAME } from './title-letters'
 
-/**
- * Below this zoom a frame's name stands large on its head and above, over all blocks. Closer up its element shows the
- * name, so this is the same as `NEAR` of `stage.ts`.
- */
+/** Below this zoom a frame's name stands large on its head and above, over all blocks. Closer up its element shows it. */
 export const TITLED = 0.5
 
 /** From a frame's top to the end of its title, in canvas pixels: as high as on its element. */

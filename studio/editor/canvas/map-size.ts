@@ -11,14 +11,14 @@ export const COLLAPSED = 'bp_minimap_collapsed'
 export const SIZE = 'bp_minimap_size'
 const START: MapSize = { w: 240, h: 180 }
 /** Space around the map, in window pixels. */
-const MARGIN = 24
+export const MAP_MARGIN = 24
 
 export const isCollapsed = (storage: Stored): boolean => storage.getItem(COLLAPSED) === '1'
 
 /** The room that the map takes in the window's lower right corner, also before it is shown. */
 export function mapCorner(storage: Stored): { width: number; height: number } {
   const { w, h } = readSize(storage.getItem(SIZE))
-  return isCollapsed(storage) ? { width: 0, height: 0 } : { width: w + MARGIN, height: h + MARGIN }
+  return isCollapsed(storage) ? { width: 0, height: 0 } : { width: w + MAP_MARGIN, height: h + MAP_MARGIN }
 }
 
 export function readSize(stored: string | null): MapSize {

@@ -4,7 +4,7 @@ import { headHeight, pinAt } from '../model/block-shape'
 import type { Side } from '../model/records'
 import type { Point } from '../model/wire-path'
 import type { Camera } from './camera'
-import { holdDoubleClicks } from './double-clicks'
+import { holdStrayPresses } from './stray-presses'
 import { frameTitledAt } from './frame-titles'
 import { DETAILED, isFrame } from './paint-blocks'
 import type { Scene } from './scene'
@@ -141,7 +141,7 @@ export function createPointer({ camera, scene, nameAt, gestures, moveSoon }: Poi
     partUnder,
 
     listen(main: HTMLElement, lifetime: Lifetime): void {
-      holdDoubleClicks(main, OWN, lifetime)
+      holdStrayPresses(main, OWN, lifetime)
       lifetime.listen<PointerEvent>(main, 'pointerdown', (event) => {
         const target = event.target as Element
         // With Ctrl the right button opens the browser's menu, which keeps the release to itself.

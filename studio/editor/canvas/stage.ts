@@ -3,8 +3,8 @@ import type { TypeColors } from '#core/blueprints/block-colors'
 import type { Point } from '../model/wire-path'
 import type { Camera, View } from './camera'
 import type { Elements } from './elements'
-import { createFrames } from './frames'
-import { paintFrameTitles } from './frame-titles'
+import { createAnimationFrames } from './animation-frames'
+import { paintFrameTitles, TITLED } from './frame-titles'
 import { createBlockNames } from './block-names'
 import { createMotion } from './motion'
 import { findOverlapping } from './overlaps'
@@ -14,8 +14,8 @@ import { DISTANT, isFrame, paintBlocks, paintSelected } from './paint-blocks'
 import type { Box, DrawnBlock, Scene } from './scene'
 import { createWirePicture } from './wire-picture'
 
-/** From this zoom on blocks near the view have elements. */
-export const NEAR = 0.5
+/** From this zoom on blocks near the view have elements, which show their own titles. */
+export const NEAR = TITLED
 /** When a zoom out has made blocks smaller than this share, the painted canvas covers their elements until it ends. */
 const LEAVING = 0.6
 /** Blocks this near to the view have elements too. In window pixels. */
@@ -91,7 +91,7 @@ export function createStage(options: StageOptions) {
   let restsUntil = 0
   let lastView: View = camera.view
 
-  const frames = createFrames(draw)
+  const frames = createAnimationFrames(draw)
   /** Blocks that have moved since the last painting. Their elements follow right after the next one. */
   const moved = new Set<DrawnBlock>()
   const motion = createMotion(redraw)

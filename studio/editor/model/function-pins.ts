@@ -1,4 +1,4 @@
-import { isFunctionReturn } from './block-kinds'
+import { FROM_TRIGGER, isFunctionReturn } from './block-kinds'
 import { getPinsAtAction } from './pins'
 import type { ActionRecord, ActionTypeDefinition, PinDef, PinEntry, Side } from './records'
 import { entriesOf } from './wires'
@@ -21,7 +21,7 @@ const oneOf =
 
 export const isFunction = oneOf('trigger_function', 'trigger_custom_function', 'state_trigger_custom_function')
 /** Blocks that call a function. Their out-pins are what it returns. */
-export const isExecuting = oneOf('function_execute', 'function_custom_execute', 'function_custom_execute_from_trigger')
+export const isExecuting = oneOf('function_execute', 'function_custom_execute', FROM_TRIGGER)
 const isForeachReturn = oneOf('uicomponent_foreach_return')
 
 /** Finds blocks that pass a test, along wires of one type and side. Each is visited once, so loops end too. */
@@ -97,7 +97,6 @@ interface Demand {
   readonly custom_in_pins?: readonly PinDef[]
 }
 
-const FROM_TRIGGER = 'function_custom_execute_from_trigger'
 export const CALLING_WIRES: readonly unknown[] = ['execute_function', 'inpinfunction']
 
 /** The demands on the function that a block calls. Null if they don't depend on the block's place in the flow. */

@@ -1,5 +1,5 @@
 import type { IconName, SettingContext, Tap } from './setting-lines'
-import { isClosed, listOf } from './setting-rows/line-texts'
+import { isClosed, filledEntries } from './setting-rows/line-texts'
 import { isComponent, isEventAction, isOverlay, isPageAction } from './setting-rows/type-groups'
 
 /** An icon in the top right corner of a block. */
@@ -23,7 +23,7 @@ export function headTools(context: SettingContext): HeadTool[] {
   const { block } = context
   const hasScopes = isPageAction(block) || block.type.startsWith('on_startup_register_uri')
   return [
-    ...(hasScopes ? [tool(isClosed(listOf(block.scopes)) ? 'lock' : 'unlock', 'Scopes', 'scopes')] : []),
+    ...(hasScopes ? [tool(isClosed(filledEntries(block.scopes)) ? 'lock' : 'unlock', 'Scopes', 'scopes')] : []),
     ...(isEventAction(block)
       ? [tool('play', 'Run settings', 'simulationsettings')]
       : hasOutlet(context)

@@ -1,12 +1,7 @@
+import { callsChosen } from './block-kinds'
 import type { SettingContext } from './setting-lines'
-import { listOf } from './setting-rows/line-texts'
+import { filledEntries } from './setting-rows/line-texts'
 
-const CALLS = [
-  'function_execute',
-  'function_execute_from_trigger',
-  'function_custom_execute',
-  'function_custom_execute_from_trigger',
-]
 const EVENTS = ['clickevent', 'generalevent', 'inputevent']
 const USES_STORAGE = [
   'function_create_document_from_mutations',
@@ -17,7 +12,7 @@ const USES_STORAGE = [
   'function_remove_documents',
 ]
 
-const hasStorage = ({ block }: SettingContext) => listOf(block.storages).length > 0
+const hasStorage = ({ block }: SettingContext) => filledEntries(block.storages).length > 0
 
 function lacksField({ block, definition }: SettingContext): boolean {
   if (definition.field_selector !== true || definition.bp_field_required === false) return false
@@ -31,10 +26,10 @@ function lacksField({ block, definition }: SettingContext): boolean {
 const RULES: readonly (readonly [holds: (context: SettingContext) => unknown, message: string])[] = [
   [({ block }) => block.outlet_fallback && block.outlet, 'Outlet fallback can not be combined with an outlet'],
   [({ block, definition }) => definition.event === true && !block.event, 'Select an event'],
-  [({ block }) => CALLS.includes(block.type) && !block.function, 'Select a function'],
+  [({ block }) => callsChosen(block) && !block.function, 'Select a function'],
   [lacksField, 'Select a field'],
   [
-    ({ block, definition }) => definition.validation_selector === true && !listOf(block.validation).length,
+    ({ block, definition }) => definition.validation_selector === true && !filledEntries(block.validation).length,
     'Add a validation',
   ],
   [

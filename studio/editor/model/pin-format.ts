@@ -1,13 +1,7 @@
 import { isObject } from '#libs/values'
+import { callsChosen } from './block-kinds'
 import type { ActionRecord, ActionTypeDefinition, PinDef, Side } from './records'
 import { entriesOf, idOf } from './wires'
-
-const CALLING = [
-  'function_execute',
-  'function_execute_from_trigger',
-  'function_custom_execute',
-  'function_custom_execute_from_trigger',
-]
 
 const formatsOf = ({ choose_field_formats: formats }: PinDef | ActionTypeDefinition): readonly unknown[] =>
   Array.isArray(formats) ? formats : []
@@ -17,7 +11,7 @@ export function isFormat(pin: PinDef, side: Side, block: ActionRecord, definitio
   const formats = formatsOf(pin)
   if (!formats.length) return true
   if (block.type === 'function_custom_execute_from_queue' && side === 'out') return false
-  if (CALLING.includes(block.type)) {
+  if (callsChosen(block)) {
     const { return_types } = block.function ?? {}
     return formats.includes((Array.isArray(return_types) && return_types[0]) || '')
   }

@@ -1,3 +1,4 @@
+import { FROM_TRIGGER } from './block-kinds'
 import { isBuilt } from './component-blocks'
 import { isFormat } from './pin-format'
 import { incomingText, type Neighbours } from './pin-labels'
@@ -87,7 +88,6 @@ function pinLabel({ state = '', is_field }: PinDef, { block, definition }: PinCo
   return text.replace(/(^|\s)\p{Ll}/gu, (start) => start.toUpperCase())
 }
 
-const FROM_TRIGGER = 'function_custom_execute_from_trigger'
 /**
  * Whether a function pin of this side is free. The block is either told when to run its function, or hands the function
  * on, so a wire on one side hides the other.

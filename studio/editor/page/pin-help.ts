@@ -21,7 +21,7 @@ const CHANGEABLE =
 export const showVersion = (version: number): string =>
   `v${[Math.floor(version / 10_000), Math.floor(version / 100) % 100, Math.floor(version) % 100].join('.')}`
 
-const textOf = (value: unknown): string => (value ? String(value) : '')
+const filledText = (value: unknown): string => (value ? String(value) : '')
 
 /** What the operator can learn about a pin; null if there is nothing to tell. */
 export function pinHelp(pin: PinDef, method: Side, block: ActionRecord): PinHelp | null {
@@ -30,23 +30,23 @@ export function pinHelp(pin: PinDef, method: Side, block: ActionRecord): PinHelp
   const version = Number(pin.deprecated_from_version)
   const filled = [pin.hide_when_filled ?? []].flat().join(', or ')
   const facts = [
-    ['Default', textOf(pin.default_value)],
-    ['Min.', textOf(pin.min_value)],
-    ['Max.', textOf(pin.max_value)],
+    ['Default', filledText(pin.default_value)],
+    ['Min.', filledText(pin.min_value)],
+    ['Max.', filledText(pin.max_value)],
     ['Deprecated at', version ? showVersion(version) : ''],
     ['Cannot be used when', filled && `${filled} is filled`],
   ] as const
   const contents = Array.isArray(block.content_pins) ? block.content_pins : []
-  const typeInfo = contents.some((entry) => entry?.content === pin.id) ? CHANGEABLE : textOf(pin.typeinfo)
+  const typeInfo = contents.some((entry) => entry?.content === pin.id) ? CHANGEABLE : filledText(pin.typeinfo)
   return {
     title: pin.state,
     badges: [pin.optional ? 'optional' : '', isRequired ? (method === 'in' ? 'required' : 'primary') : ''].filter(
       Boolean,
     ),
     facts: facts.filter(([, text]) => text),
-    example: textOf(pin.example),
-    markup: [textOf(pin.info), typeInfo].filter(Boolean),
-    description: textOf(pin.description),
+    example: filledText(pin.example),
+    markup: [filledText(pin.info), typeInfo].filter(Boolean),
+    description: filledText(pin.description),
     type: pin.type,
     documentation: recordAddress(pin.service_documentation),
   }

@@ -1,5 +1,5 @@
 import type { SettingContext } from '../model/setting-lines'
-import { listOf } from '../model/setting-rows/line-texts'
+import { filledEntries } from '../model/setting-rows/line-texts'
 import { isEndpoint, isNamedFunction } from '../model/setting-rows/type-groups'
 
 const TRANSLATED = /^((component|state|value)_translate_key|component_(paragraph|span|heading_h[1-6])_translation)$/
@@ -23,7 +23,7 @@ const FIRST_POPUPS: readonly (readonly [popup: string, isNeeded: (context: Setti
   ['function', ({ block, definition }) => definition.choose_function && !block.function],
   ['state_function', ({ block, definition }) => definition.choose_state_function && !block.function],
   ['type', ({ block, definition }) => definition.type_selector && !block.bp_field_type],
-  ['uicomponentsStyles', ({ block }) => block.type === 'uistyle_custom' && !listOf(block.styling).length],
+  ['uicomponentsStyles', ({ block }) => block.type === 'uistyle_custom' && !filledEntries(block.styling).length],
   ['uicomponentsClassFontawesome', ({ block }) => block.type === 'uiclass_fontawesome' && !block.value],
   ['template', ({ block }) => block.type === 'template_document' && !block.template_name],
   ['translationHelp', ({ block }) => TRANSLATED.test(block.type) && !block.value],

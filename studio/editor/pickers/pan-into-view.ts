@@ -1,5 +1,6 @@
 import type { Camera, View } from '../canvas/camera'
 import type { Canvas } from '../canvas/canvas'
+import { MAP_MARGIN } from '../canvas/map-size'
 import type { DrawnBlock } from '../canvas/scene'
 import { far, type Point } from '../model/wire-path'
 
@@ -9,8 +10,6 @@ type Mover = Pick<Camera, 'view' | 'panViewX' | 'onMove'>
 const STEPS = 12
 /** Free space beside a popup, in window pixels. */
 const MARGIN = 20
-/** Space around the map, in window pixels. */
-const MAP_MARGIN = 24
 
 /** The rest of the way that a view still has to go. */
 interface Way extends Point {

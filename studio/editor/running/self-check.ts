@@ -1,4 +1,5 @@
 import { Logger } from '#core/events/logger'
+import { jsonIn } from '#libs/values'
 import type { ActionRecord, PinEntry } from '../model/records'
 import type { ValueSet } from './values/run-records'
 import { PIN } from './values/value-sets'
@@ -8,20 +9,12 @@ const AS_JSON = new Set(['object', 'array', 'mutations', 'storage', 'storages'])
 
 const log = new Logger('BlueprintView')
 
-function parsed(text: string, otherwise: unknown): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return otherwise
-  }
-}
-
 /** The value that a pin's description stands for, by the pin's type. */
 function expectedValue(text: string, type = ''): unknown {
   if (['flow', 'value', 'date'].includes(type)) return text
   if (type === 'condition') return text === 'true'
   if (type === 'number') return Number(text)
-  return parsed(text, AS_JSON.has(type) ? UNREADABLE : null)
+  return jsonIn(text, AS_JSON.has(type) ? UNREADABLE : null)
 }
 
 function isMatch(actual: unknown, text: string, type?: string): boolean {

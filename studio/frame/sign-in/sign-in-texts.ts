@@ -15,18 +15,17 @@ export function normalizeSignInHost(text: string): string {
 const NO_CONNECTION = ['failed to fetch', 'networkerror', 'network error', 'load failed', 'network connection']
 const UNREACHABLE = [...NO_CONNECTION, 'err_network', 'timed out']
 
-export const messageOf = (error: unknown): string =>
-  (error instanceof Error ? error.message : String(error ?? '')).trim()
+const trimmedMessage = (error: unknown): string => (error instanceof Error ? error.message : String(error ?? '')).trim()
 
 function says(error: unknown, words: readonly string[]): boolean {
-  const message = messageOf(error).toLowerCase()
+  const message = trimmedMessage(error).toLowerCase()
   return words.some((word) => message.includes(word))
 }
 
 export const isUnreachableError = (error: unknown): boolean => isNoAnswer(error) || says(error, UNREACHABLE)
 
 export function signInErrorText(error: unknown): string {
-  const message = messageOf(error)
+  const message = trimmedMessage(error)
   if (isUnreachableError(error)) return 'Could not reach this cluster. Check the node and network, then try again.'
   if (Auth.isDeadTokenError(error)) return 'This session has expired. Sign in again to continue.'
   if (error instanceof TooLongError || says(error, ['json', 'unexpected token', 'unexpected end']))

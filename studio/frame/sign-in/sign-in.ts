@@ -1,6 +1,7 @@
 import { computed, reactive } from 'vue'
 import type { Router } from 'vue-router'
 import { encodeHandoff } from '#libs/handoff'
+import { messageOf } from '#libs/values'
 import { Auth } from '#core/session/auth'
 import { ClusterRest, isNoAnswer } from '#core/cluster/cluster-rest'
 import { ClusterSocket, within } from '#core/cluster/cluster-socket'
@@ -14,7 +15,7 @@ import { leaveInterrupted, takeInterrupted } from '#core/session/interrupted-rou
 import { createRecentSessions, type RecentSessionRow } from './recent-sessions'
 import { getSignedInUser, untilHandedIn } from './resume'
 import { endedNotice, takeSignInNotice } from '#core/session/sign-in-notice'
-import { isUnreachableError, messageOf, normalizeSignInHost, routeHostFromPath, signInErrorText } from './sign-in-texts'
+import { isUnreachableError, normalizeSignInHost, routeHostFromPath, signInErrorText } from './sign-in-texts'
 
 const BLUEPRINT = /^\/[^/]+\/blueprints\/view\/./
 const CHECK_DELAY_MS = 750

@@ -1,7 +1,7 @@
 import { address } from '#components/format/address'
 import { numberOf, valueAt, type Row } from '#components/format/row'
-import { isObject, textOf } from '#libs/values'
-import { parsed, storedWithoutAuth, withoutAuth } from '../without-auth'
+import { isObject, jsonIn, textOf } from '#libs/values'
+import { storedWithoutAuth, withoutAuth } from '../without-auth'
 
 /** A job as the cluster sent it; any field may be missing. */
 export interface QueueItem extends Row {
@@ -36,7 +36,7 @@ export function readQueueItem(item: QueueItem): QueueItem {
   const shown = hideAuth(item)
   const { raw_payload, from } = item
   if (typeof raw_payload !== 'string' || !raw_payload) return shown
-  const input = parsed(textOf(shown.raw_payload))
+  const input = jsonIn(textOf(shown.raw_payload))
   const payload = input === null ? {} : input
   if (!isObject(payload)) return shown
   const caller = textOf(from)
@@ -103,6 +103,6 @@ export const documentText = (item: unknown): string => JSON.stringify(item, null
 /** The job's input as a text. JSON is set out in lines. */
 export function rawText({ raw_payload }: QueueItem): string {
   const text = textOf(raw_payload)
-  const input = parsed(text)
+  const input = jsonIn(text)
   return input === undefined ? text : documentText(input)
 }

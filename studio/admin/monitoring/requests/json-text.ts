@@ -1,5 +1,5 @@
 import { recordsIn } from '#components/format/row'
-import { textOf } from '#libs/values'
+import { jsonIn, textOf } from '#libs/values'
 
 // Matches one token. A pattern for a whole text of many megabytes would be too much for the stack.
 const TOKENS = /\\.|"|\s+|[[{]\s*[\]}]|[[\]{}:,]/g
@@ -7,22 +7,13 @@ const TOKENS = /\\.|"|\s+|[[{]\s*[\]}]|[[\]{}:,]/g
 /** The most blanks in an indented text. Anybody may send nested brackets that would ask for gigabytes of them. */
 const MOST_BLANKS = 4_000_000
 
-/** Parses JSON. Undefined if the text is none. */
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
-
 /**
  * JSON text with a line for each value; undefined when it is none. The values themselves stay as they were sent:
  * parsing would round long numbers and drop all but the last of two equal keys. When the blanks run out, the rest
  * stands on one line.
  */
 export function indentJson(text: string, width: number): string | undefined {
-  const value = parsed(text)
+  const value = jsonIn(text)
   if (value === undefined) return undefined
   if (!value) return '{}'
   let depth = 0
@@ -50,7 +41,7 @@ export function indentJson(text: string, width: number): string | undefined {
 
 /** Does a request's query data hold any parameter? */
 export function hasParameters(text: string): boolean {
-  const value = parsed(text)
+  const value = jsonIn(text)
   return typeof value === 'object' && value !== null && Object.keys(value).length > 0
 }
 

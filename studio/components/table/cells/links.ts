@@ -1,3 +1,4 @@
+import { blockInAddress } from '#core/blueprints/short-ids'
 import { textOf } from '#libs/values'
 import { Eye, Pencil, Undo2 } from '@lucide/vue'
 import type { Component } from 'vue'
@@ -35,7 +36,7 @@ const LONGEST_MESSAGE = 70
 export const links = {
   'audited-request-guid': (cell) => {
     const guid = textOf(cell.row.action_guid)
-    const page = address`/blueprints/view/${cell.row.blueprint_guid}?a=${guid.slice(0, 8)}`
+    const page = address`/blueprints/view/${cell.row.blueprint_guid}?a=${blockInAddress(guid)}`
     return link(cell, page, guid.slice(0, 6), { newWindow: true })
   },
   'action-type-link': opensBlock((row, guid) => textOf(row.type) || guid),

@@ -3,7 +3,8 @@ import { ClusterRest } from '#core/cluster/cluster-rest'
 import { ClusterSocket, type BroadcastMessage } from '#core/cluster/cluster-socket'
 import { eventhub } from '#core/events/hub'
 import type { BlueprintRecord } from '../../model/records'
-import { guidOf, isEdit } from './blueprint-address'
+import { guidInAddress } from './blueprint-address'
+import { isEdit } from './heard-edits'
 import { getBlueprint } from './blueprint-record'
 import { fetchActions, type Rows } from './fetch-actions'
 
@@ -27,7 +28,7 @@ const followConnection = (state: string) => void (asked && state === 'closed' &&
 /** Asks for the blueprint of the window's address while the editor's code is still being read. */
 export async function askAhead({ pathname, search }: Pick<Location, 'pathname' | 'search'> = location): Promise<void> {
   const name = /^\/[^/]+\/blueprints\/view\/([^/]+)\/?$/.exec(pathname)?.[1]
-  const guid = name && guidOf(ClusterRest.customHost, name)
+  const guid = name && guidInAddress(ClusterRest.customHost, name)
   if (!guid || new URLSearchParams(search).get('production') === 'true') return
   const record = getBlueprint(ClusterSocket, guid, false)
   // Subscribes before asking, so that no change in between is missed.

@@ -5,7 +5,7 @@ import { whenIdle } from '#core/window/idle'
 import type { Foundation } from '../../ground/foundation'
 import { readBlock } from '../../model/read-block'
 import type { ActionRecord, BlueprintRecord } from '../../model/records'
-import { guidOf, noteGuid } from './blueprint-address'
+import { guidInAddress, noteGuid } from './blueprint-address'
 import { getCachedFlow, putCachedFlow, putCachedFlowInPieces, touchCachedFlow } from './flow-cache'
 
 /** A blueprint as this device saw it last. */
@@ -60,7 +60,7 @@ export function createCopies({ host, isReadOnly, types }: CopiesOptions) {
     /** Reads the copy of the blueprint that an address names, if this canvas can show it. */
     async read(name: string): Promise<Copy | null> {
       if (!shouldReadCache({ isReadOnly: isReadOnly.value })) return null
-      const guid = guidOf(host, name) || name
+      const guid = guidInAddress(host, name) || name
       const [cached] = await Promise.all([getCachedFlow(host, guid), types.ensureRegistryLoaded()])
       if (!shouldPaintStale({ isReadOnly: isReadOnly.value, cached })) return null
       const actions = cached!.actions.flatMap((row) => readBlock(row) ?? [])

@@ -13,7 +13,8 @@ import type { ActionRecord, BlueprintRecord } from '../../model/records'
 import { SHOWS_TIMEZONE } from '../../model/setting-rows/choice-rows'
 import { takeAhead, type Ahead } from './ahead'
 import { createAtWork } from './at-work'
-import { blocksIn, guidOf, isEdit } from './blueprint-address'
+import { guidInAddress } from './blueprint-address'
+import { blocksIn, isEdit } from './heard-edits'
 import { getBlueprint, readClusterSettings, REMOVED } from './blueprint-record'
 import { createCopies, type Copy } from './copy'
 import { isBarred, loadErrorText } from './load-error'
@@ -132,7 +133,7 @@ export function createLoading(
    * There is a time limit, since a browser's database that doesn't answer must keep nobody from working.
    */
   async function readCopy(guid: string, answer: Promise<unknown>, away: Promise<void>): Promise<Copy | null> {
-    const hasCrashed = await atWork.hasCrashed(guidOf(host, guid) || guid)
+    const hasCrashed = await atWork.hasCrashed(guidInAddress(host, guid) || guid)
     const headStart = hasCrashed ? AFTER_CRASH_MS : HEAD_START_MS
     const isAway = away.then(() => 'away' as const)
     const first = await Promise.race([answer.then(Boolean, () => false), later(headStart, false), isAway])
@@ -193,7 +194,7 @@ export function createLoading(
     isBehind = false
     Object.assign(state, { isLoading: true, loadError: '', servingFromCache: false, isBegun: false })
     try {
-      coming.value = guidOf(host, guid)
+      coming.value = guidInAddress(host, guid)
       const ahead = takeAhead(coming.value, isProduction())
       const record = handled(readRecord(guid, ahead))
       const early = coming.value ? { rows: handled(askForActions(coming.value, ahead)), changes } : undefined

@@ -4,7 +4,7 @@ import type { Brush } from '../paint'
 import { drawBlock, drawFrame } from './draw-block'
 import { drawPins, pinCentre, pinsOf } from './draw-pins'
 import { pinColorOf, type Rect } from './surface'
-import { blockHeight, blockLeft, blockTop, blockWidth, isGroupBlock, listOf, worldToScreen } from './transform'
+import { blockHeight, blockLeft, blockTop, blockWidth, isGroupBlock, blocksOf, worldToScreen } from './transform'
 import type { BlockCollection, CanvasTransform } from './transform'
 
 export * from './transform'
@@ -25,7 +25,7 @@ export function drawBlueprintCanvas(
   if (!transform) return
   const { scale } = transform
   const colors = window.type_colors
-  const all = listOf(blocks)
+  const all = blocksOf(blocks)
   const placeOf = (block: ActionRecord): Rect => ({
     ...worldToScreen(transform, blockLeft(block), blockTop(block)),
     width: Math.max(1, blockWidth(block) * scale),

@@ -17,7 +17,7 @@ export interface CanvasTransform {
 /** A list of blocks, or a map that holds them. */
 export type BlockCollection = Iterable<ActionRecord> | ReadonlyMap<string, ActionRecord>
 
-export const listOf = (blocks: BlockCollection): ActionRecord[] =>
+export const blocksOf = (blocks: BlockCollection): ActionRecord[] =>
   blocks instanceof Map ? [...blocks.values()] : [...(blocks as Iterable<ActionRecord>)]
 
 export const blockLeft = ({ position }: ActionRecord): number => position?.[1] ?? 0
@@ -46,7 +46,7 @@ export function fitCanvasTransform(
   { margin = 30 }: { margin?: number } = {},
 ): CanvasTransform | null {
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
-  for (const block of listOf(blocks)) {
+  for (const block of blocksOf(blocks)) {
     if (!block.position) continue
     left = Math.min(left, blockLeft(block))
     top = Math.min(top, blockTop(block))

@@ -1,4 +1,4 @@
-import { isObject } from '#libs/values'
+import { isObject, jsonIn } from '#libs/values'
 
 /** A line of a blueprint's log, as the cluster sends it and as windows pass it on. */
 export interface ConsoleMessage {
@@ -34,9 +34,5 @@ function withoutMarkup(text: string): string {
 export function loggedValue(data: unknown): unknown {
   if (typeof data !== 'string') return data ?? null
   const text = /<span|<\/span>/.test(data) ? withoutMarkup(data) : data
-  try {
-    return JSON.parse(text) as unknown
-  } catch {
-    return text
-  }
+  return jsonIn(text, text)
 }

@@ -1,5 +1,5 @@
 import { isNoAnswer } from '#core/cluster/cluster-rest'
-import { isObject } from '#libs/values'
+import { refusalCode } from '../../ground/refusal-code'
 
 /** Reasons for a refused save, by the cluster's code. They follow "Could not save changes: ". */
 const SAVE_REFUSAL_WORDS: Readonly<Record<string, string>> = {
@@ -7,12 +7,6 @@ const SAVE_REFUSAL_WORDS: Readonly<Record<string, string>> = {
   DRAFT_CHANGED: 'the blueprint changed while it was being saved. Try again.',
   REQUEST_BODY_TOO_LARGE: 'the save was larger than Kelm accepts.',
   INSUFFICIENT_PERMISSIONS: 'your account may not save blueprints any more. Your changes are still here.',
-}
-
-/** The cluster's code for a refusal. */
-export function refusalCode(error: unknown): string {
-  const { error: code, message } = isObject(error) ? error : {}
-  return String(code || message || '')
 }
 
 export function saveRefusalText(error: unknown): string {

@@ -13,7 +13,7 @@ const withoutSecrets = (name: string, value: unknown): unknown =>
  * The operations as text, without secrets, since everybody who may read the history sees it. The quick look for
  * "oauth_" saves most of the work: few saves have a secret.
  */
-function textOf(operations: readonly RevisionOperation[]): string {
+function withSecretsMasked(operations: readonly RevisionOperation[]): string {
   const text = JSON.stringify(operations)
   return text.includes('oauth_') ? JSON.stringify(operations, withoutSecrets) : text
 }
@@ -25,7 +25,7 @@ export function revisionRecord(operations: readonly RevisionOperation[]) {
     id: crypto.randomUUID(),
     timestamp: Date.now(),
     description: 'Changes since last save',
-    operations: textOf(operations),
+    operations: withSecretsMasked(operations),
     delete_actions_count: count('delete'),
     modified_actions_count: count('update'),
     created_actions_count: count('create'),

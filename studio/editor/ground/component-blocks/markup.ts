@@ -1,5 +1,6 @@
 import { md5 } from '@noble/hashes/legacy.js'
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
+import { jsonIn } from '#libs/values'
 import type {
   ActionRecord,
   ActionTypeDefinition,
@@ -213,12 +214,7 @@ export const holding = (value: unknown): Pick<ComponentAttribute, 'type' | 'valu
   typeof value === 'string' ? { type: 'value', value } : { type: 'stringified', value: JSON.stringify(value) }
 
 export function storedValue({ type, value }: ComponentAttribute): unknown {
-  if (type !== 'stringified' || typeof value !== 'string') return value
-  try {
-    return JSON.parse(value)
-  } catch {
-    return value
-  }
+  return type === 'stringified' && typeof value === 'string' ? jsonIn(value, value) : value
 }
 
 const addClasses = (element: Element, text: string): void => element.classList.add(...text.split(/\s+/).filter(Boolean))

@@ -1,5 +1,5 @@
 import type { SettingRow } from '../setting-lines'
-import { chosenOr, listOf, neededOr } from './line-texts'
+import { chosenOr, filledEntries, neededOr } from './line-texts'
 import { isEndpoint, isNamedFunction, isPageAction } from './type-groups'
 
 /** Lines for the name, address or event by which a block is reached. */
@@ -23,7 +23,7 @@ export const ADDRESS_ROWS: readonly SettingRow[] = [
   {
     shown: ({ block }) => block.type === 'fieldvalidation_filetype',
     lines: ({ block: { fields } }) => ({
-      text: `Select types (${listOf(fields).length})`,
+      text: `Select types (${filledEntries(fields).length})`,
       isLabel: true,
       tap: { popup: 'filetype' },
     }),
@@ -60,7 +60,7 @@ export const ADDRESS_ROWS: readonly SettingRow[] = [
     shown: ({ block }) => isPageAction(block),
     lines: ({ block: { l10n } }) => ({
       icon: 'languages',
-      ...chosenOr(l10n && `${listOf(l10n).length} localizations`, 'no localization'),
+      ...chosenOr(l10n && `${filledEntries(l10n).length} localizations`, 'no localization'),
       tap: { popup: 'urlLocalization' },
     }),
   },

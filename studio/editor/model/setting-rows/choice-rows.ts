@@ -1,5 +1,5 @@
 import { typingKeyReplacer } from '#components/format/texts'
-import { fieldOf, chosenOr, listOf, neededOr } from './line-texts'
+import { fieldOf, chosenOr, filledEntries, neededOr } from './line-texts'
 import type { SettingRow } from '../setting-lines'
 import { isComponent, isEndpoint, isOverlay, isPageAction } from './type-groups'
 
@@ -20,7 +20,7 @@ export const CHOICE_ROWS: readonly SettingRow[] = [
       ['storage', 'storage_event'].includes(block.type) || definition.require_storage_selector,
     lines: ({ block }) => ({
       icon: 'database',
-      ...neededOr(listOf(block.storages).join(', '), 'Select Storage'),
+      ...neededOr(filledEntries(block.storages).join(', '), 'Select Storage'),
       tap: { popup: 'storages' },
     }),
   },

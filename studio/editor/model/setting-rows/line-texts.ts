@@ -7,7 +7,7 @@ import type { SettingLine } from '../setting-lines'
 type LineText = Pick<SettingLine, 'text' | 'isEmpty' | 'isNeeded'>
 
 /** The entries of a list, without empty ones. */
-export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value.filter(Boolean) : [])
+export const filledEntries = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value.filter(Boolean) : [])
 export const fieldOf = (value: unknown, field: string): string => (isObject(value) ? textOf(value[field]) : '')
 
 /** The chosen value, or these words if there is none and none is needed. */
@@ -42,7 +42,7 @@ export const isClosed = (scopes: readonly unknown[]): boolean => scopes.length >
 
 /** The names of pressed keys, as they are printed on a keyboard. */
 export function keyBindingText(binding: unknown): string {
-  const keys = listOf(binding).map((key) =>
+  const keys = filledEntries(binding).map((key) =>
     textOf(key)
       .replace(/^control$/i, 'ctrl')
       .replace(/^ $/, 'space')

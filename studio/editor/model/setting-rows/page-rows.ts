@@ -1,7 +1,7 @@
 import { recordsIn } from '#components/format/row'
 import { textOf } from '#libs/values'
 import type { SettingRow } from '../setting-lines'
-import { chosenOr, listOf } from './line-texts'
+import { chosenOr, filledEntries } from './line-texts'
 import { supportsStoredTemplate, supportsTemplate } from './type-groups'
 
 /** Lines for the parts of a page, a mail or a component. */
@@ -27,7 +27,7 @@ export const PAGE_ROWS: readonly SettingRow[] = [
     shown: ({ block, definition }) => definition.choose_scopes || block.sub_type === 'component_scoped',
     lines: ({ block }) => ({
       icon: 'lock',
-      text: `Scopes (${listOf(block.scopes).length})`,
+      text: `Scopes (${filledEntries(block.scopes).length})`,
       isLabel: true,
       tap: { popup: 'scopes' },
     }),

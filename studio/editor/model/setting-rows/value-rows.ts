@@ -11,7 +11,7 @@ import {
   getSelectionTitle,
   isClosed,
   keyBindingText,
-  listOf,
+  filledEntries,
   neededOr,
   selectionIsSameBlueprint,
 } from './line-texts'
@@ -106,7 +106,7 @@ export const VALUE_ROWS: readonly SettingRow[] = [
     lines: ({ block }) => ({
       icon: 'check',
       ...chosenOr(
-        listOf(block.validation)
+        filledEntries(block.validation)
           .map((entry) => fieldOf(entry, 'key'))
           .join(', '),
         'Select Validation',
@@ -138,7 +138,7 @@ export const VALUE_ROWS: readonly SettingRow[] = [
     shown: ({ block }) => block.type === 'file_custom',
     lines: ({ block }) => [
       { icon: 'upload', text: 'Upload file', isLabel: true, tap: { command: 'uploadFile' } },
-      ...listOf(block.assets).map((asset): SettingLine => ({
+      ...filledEntries(block.assets).map((asset): SettingLine => ({
         icon: getFileType(fieldOf(asset, 'type')),
         text: fieldOf(asset, 'name'),
       })),
@@ -147,7 +147,7 @@ export const VALUE_ROWS: readonly SettingRow[] = [
   {
     shown: ({ definition }) => definition.scope_selector === true,
     lines: ({ block }) => {
-      const scopes = listOf(block.scopes)
+      const scopes = filledEntries(block.scopes)
       const tap = { popup: 'scopes', toggles: true } as const
       const text = scopes.length ? counted(scopes.length, 'scope') : 'select scopes'
       return [

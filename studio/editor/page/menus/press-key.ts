@@ -1,3 +1,4 @@
+import { tabStops } from '#core/keys-and-pointer/tab-stops'
 import { keyName } from '#libs/key-name'
 
 export interface Key extends Pick<KeyboardEvent, 'key' | 'code' | 'shiftKey' | 'ctrlKey' | 'metaKey'> {
@@ -9,7 +10,6 @@ export interface Key extends Pick<KeyboardEvent, 'key' | 'code' | 'shiftKey' | '
 export const TEXT = { key: 'Unidentified', code: '', shiftKey: false, ctrlKey: false, metaKey: false }
 
 const FIELD = 'input:not([type="checkbox"]), textarea'
-const STOPS = ':is(a[href], button, input, textarea, select, [tabindex]):not(:disabled)'
 
 const MOVES: Readonly<Record<string, readonly [by: string, unit: string, withCommand: string]>> = {
   ArrowLeft: ['backward', 'character', 'word'],
@@ -52,9 +52,7 @@ function editField(field: HTMLInputElement | HTMLTextAreaElement, pressed: Key):
 }
 
 function goOn(from: Element, by: 1 | -1): void {
-  const stops = [...document.querySelectorAll<HTMLElement>(STOPS)].filter(
-    (element) => element === from || (element.tabIndex >= 0 && element.checkVisibility()),
-  )
+  const stops = tabStops(document, from)
   stops.at((stops.indexOf(from as HTMLElement) + by) % stops.length)?.focus()
 }
 

@@ -3,6 +3,7 @@ import { saveBesideOthers } from '#components/form/save-beside-others'
 import type { Foundation } from '../../ground/foundation'
 import { getBlueprint } from '../../canvas/loading/blueprint-record'
 import type { BlueprintRecord, RecordMeta } from '../../model/records'
+import { filledEntries } from '../../model/setting-rows/line-texts'
 
 export interface BlueprintTag {
   readonly _meta?: RecordMeta
@@ -15,7 +16,7 @@ const PATH = '_system/blueprinttags'
 /** Number of found tags that are listed. */
 const MOST = 50
 
-const listOf = (answer: unknown) => (Array.isArray(answer) ? answer.filter(Boolean) : []) as readonly BlueprintTag[]
+const tagsIn = (answer: unknown) => filledEntries(answer) as readonly BlueprintTag[]
 export const guidOf = ({ _meta }: BlueprintTag): string => _meta?.guid ?? ''
 
 /** Reads and changes the tags of the open blueprint, and those of its cluster. */
@@ -28,7 +29,7 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
 
   async function search(...must: readonly object[]): Promise<readonly BlueprintTag[]> {
     const body = { sort: { 'name.keyword': 'desc' }, bool: { must }, limit: MOST }
-    return listOf(await cluster.request('POST', `${PATH}/search`, { body }))
+    return tagsIn(await cluster.request('POST', `${PATH}/search`, { body }))
   }
 
   /**
@@ -110,7 +111,7 @@ export function createBlueprintTags({ cluster, state }: Pick<Foundation, 'cluste
 
     /** Finds tags. Those of the blueprint are always included, even if the cluster lists others. */
     async find(text: string): Promise<readonly BlueprintTag[]> {
-      const found = text ? await searchName(text.toLowerCase()) : listOf(await cluster.request('GET', `${PATH}/search`))
+      const found = text ? await searchName(text.toLowerCase()) : tagsIn(await cluster.request('GET', `${PATH}/search`))
       const isListed = (tag: BlueprintTag) => found.some((other) => guidOf(other) === guidOf(tag))
       return [...found, ...own().filter((tag) => !isListed(tag))]
     },

@@ -3,7 +3,7 @@ import { textOf } from '#libs/values'
 import type { PinChange } from '../../model/pin-changes'
 import type { ActionRecord } from '../../model/records'
 import type { SettingContext, Tap } from '../../model/setting-lines'
-import { listOf } from '../../model/setting-rows/line-texts'
+import { filledEntries } from '../../model/setting-rows/line-texts'
 import { isComponent, isEventAction, isNamedFunction, isOverlay } from '../../model/setting-rows/type-groups'
 
 export interface MenuEntry {
@@ -24,8 +24,8 @@ const disconnectOAuth: PinChange = ({ block }) => {
 }
 
 const canSortPins = ({ block, definition }: SettingContext): boolean =>
-  (definition.add_custom_in_pins === true && listOf(block.custom_pins).length > 1) ||
-  (definition.add_custom_out_pins === true && listOf(block.custom_out_pins).length > 1)
+  (definition.add_custom_in_pins === true && filledEntries(block.custom_pins).length > 1) ||
+  (definition.add_custom_out_pins === true && filledEntries(block.custom_out_pins).length > 1)
 
 const opens = (address: string): Tap => ({ command: 'openAddress', argument: address })
 
@@ -57,7 +57,7 @@ export function menuEntries(context: SettingContext): MenuEntry[] {
     [usesModal, 'view description', { popup: 'modalDescription' }],
     [type === 'state_flow_modal', 'description', { popup: 'modalDescription' }],
     [block.function?._meta?.guid, 'function', { command: 'goToFunction' }, 'Go to function'],
-    [type === 'storage' && listOf(block.storages).length, 'storages events', { popup: 'triggerEventsOverview' }],
+    [type === 'storage' && filledEntries(block.storages).length, 'storages events', { popup: 'triggerEventsOverview' }],
     // Settings that the block shows without a line of their own to press.
     [type === 'storage_event', 'event', { popup: 'storageEventType' }, 'Select a storage event type'],
     [isComponent(block), 'attributes', { popup: 'uicomponentsAttributes' }],
@@ -71,7 +71,7 @@ export function menuEntries(context: SettingContext): MenuEntry[] {
       template ? `Template: ${template}` : 'Set Template',
       { popup: 'template' },
     ],
-    [isPage, `Scopes (${listOf(block.scopes).length})`, { popup: 'scopes' }],
+    [isPage, `Scopes (${filledEntries(block.scopes).length})`, { popup: 'scopes' }],
     [isPage, textOf(block.language) || 'Set default language', { popup: 'language' }],
     [isEventAction(block), 'play simulation', { popup: 'simulationsettings' }],
     [block.oauth_access_token, 'Disconnect oAuth', { change: disconnectOAuth }],

@@ -1,7 +1,7 @@
 import { textOf } from '#libs/values'
 import { NEVER_CUSTOM } from '../../model/drop-ghost'
 import type { ActionTypeDefinition } from '../../model/records'
-import { listOf } from '../../model/setting-rows/line-texts'
+import { filledEntries } from '../../model/setting-rows/line-texts'
 
 const CONNECTION = 'connection'
 export const isConnection = (type: string): boolean => type.endsWith(CONNECTION)
@@ -31,7 +31,7 @@ export function offeredTypes(
   known: Iterable<ActionTypeDefinition>,
   coreVersion: number,
 ): OfferedTypes {
-  const own = listOf(custom_pin_types).map(textOf).filter(Boolean)
+  const own = filledEntries(custom_pin_types).map(textOf).filter(Boolean)
   if (own.length) return { types: sorted(own), connections: [] }
   const left = [...NEVER_CUSTOM, ...(coreVersion >= GONE.since ? GONE.types : [])]
   const taken = [...known].flatMap(({ in_pins = [] }) => in_pins.map(({ type }) => type)).filter(Boolean)

@@ -1,7 +1,7 @@
 import { textOf } from '#libs/values'
 import { having } from '../callers/find-blocks'
 import type { ActionRecord } from '../../model/records'
-import { listOf } from '../../model/setting-rows/line-texts'
+import { filledEntries } from '../../model/setting-rows/line-texts'
 
 /** A popup that lists the blocks which use its own. */
 export interface Usage {
@@ -62,9 +62,12 @@ export const USAGES: Readonly<Record<string, Usage>> = {
   triggerEventsOverview: {
     heading: () => 'Trigger events',
     bool: (block) => ({
-      must: [{ term: { 'type.keyword': { value: 'storage_event' } } }, having('storages', listOf(block.storages))],
+      must: [
+        { term: { 'type.keyword': { value: 'storage_event' } } },
+        having('storages', filledEntries(block.storages)),
+      ],
     }),
-    nobody: (block) => `Could not find any trigger events for ${listOf(block.storages).join(', ')}`,
+    nobody: (block) => `Could not find any trigger events for ${filledEntries(block.storages).join(', ')}`,
   },
 }
 

@@ -5,7 +5,7 @@ import { Plus, SquarePen, Trash2 } from '@lucide/vue'
 import { meta } from '../../model/read-block'
 import { flag, number, record, text } from '../../model/readers'
 import type { ActionRecord, PinDef, RecordMeta } from '../../model/records'
-import { listOf } from '../../model/setting-rows/line-texts'
+import { filledEntries } from '../../model/setting-rows/line-texts'
 import { isWire } from '../../model/wires'
 import type { Fields } from '../block-change'
 import type { Pick } from '../choice/pick'
@@ -95,7 +95,7 @@ export function cleaned(validation: Validation): Validation {
 export const cleanPattern = (pattern: string): string => /^\/(.*)\/[gimsuy]*$/s.exec(pattern)?.[1] ?? pattern
 
 /** The guids of the validations that the block has chosen. */
-export const chosenBy = ({ validation }: ActionRecord): string[] => listOf(validation).map(guidOf)
+export const chosenBy = ({ validation }: ActionRecord): string[] => filledEntries(validation).map(guidOf)
 
 interface Choosing {
   /** Whether the block takes more than one validation. */
@@ -107,7 +107,7 @@ interface Choosing {
 export function choose(block: ActionRecord, validation: Validation, { several, replaces }: Choosing): Fields {
   const { guid, update_hash } = validation._meta!
   const chosen = { ...cleaned(validation), _meta: { guid, update_hash } }
-  const held = listOf(block.validation)
+  const held = filledEntries(block.validation)
   const at = held.findIndex((entry) => guidOf(entry) === guid)
   if (!several) return { validation: at === 0 && !replaces ? [] : [chosen] }
   if (at < 0) return { validation: [...held, chosen] }

@@ -1,5 +1,5 @@
-import { beginOf } from '#libs/letters'
-import { isObject } from '#libs/values'
+import { excerpt } from '#components/format/texts'
+import { isObject, jsonIn } from '#libs/values'
 import type { Iteration } from '../values/run-records'
 import { PIN } from '../values/value-sets'
 
@@ -13,8 +13,6 @@ const EXPOSED = `${PIN}exposed_data`
 const MOST_CHIPS = 5
 const BOOKKEEPING = new Set(['_meta', 'guid', 'update_hash'])
 
-export const cut = (text: string, most: number): string => (text.length > most ? `${beginOf(text, most)}…` : text)
-
 /** A name followed by a detail, as in "3 (order 17)". */
 const NAMED = /^(.+?)\s*\((.*)\)\s*$/s
 
@@ -27,11 +25,7 @@ export function foreachItemTitle({ index }: Iteration, place: number): string {
 /** The value of an iteration. Lists and objects may also come as JSON text. */
 export function coerceForeachValue(value: unknown): unknown {
   if (typeof value !== 'string' || !/^\s*(\{.*\}|\[.*\])\s*$/s.test(value)) return value
-  try {
-    return JSON.parse(value)
-  } catch {
-    return value
-  }
+  return jsonIn(value, value)
 }
 
 /**
@@ -48,7 +42,7 @@ export function foreachItemValue({ values = {} }: Iteration, loop: string): unkn
 }
 
 export const foreachScalarPreview = (value: unknown, most = 40): string =>
-  cut(value === undefined ? '' : String(value), most)
+  excerpt(value === undefined ? '' : String(value), most)
 
 export function foreachValueType(value: unknown): IterationChip['type'] {
   if (value === null || typeof value === 'boolean') return String(value) as 'null' | 'true' | 'false'
@@ -58,7 +52,7 @@ export function foreachValueType(value: unknown): IterationChip['type'] {
 const isPlain = (value: unknown): boolean => value === null || typeof value !== 'object'
 
 function chipOf(key: string, value: unknown): IterationChip {
-  if (Array.isArray(value)) return { key, value: cut(JSON.stringify(value), 80), type: 'array' }
+  if (Array.isArray(value)) return { key, value: excerpt(JSON.stringify(value), 80), type: 'array' }
   return { key, value: foreachScalarPreview(value), type: foreachValueType(value) }
 }
 

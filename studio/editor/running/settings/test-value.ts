@@ -1,5 +1,5 @@
-import { beginOf } from '#libs/letters'
-import { isObject } from '#libs/values'
+import { excerpt } from '#components/format/texts'
+import { isObject, jsonIn } from '#libs/values'
 
 export interface GeoPoint {
   readonly lat: number
@@ -11,14 +11,6 @@ const PAIR = /^\s*(-?\d+(?:\.\d+)?)\s*,\s*(-?\d+(?:\.\d+)?)\s*$/
 function pairOf(text: string): GeoPoint | null {
   const [, lat, lon] = PAIR.exec(text) ?? []
   return lat === undefined ? null : { lat: Number(lat), lon: Number(lon) }
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 /** Placeholders for empty fields, by pin type. */
@@ -37,7 +29,7 @@ export const PLACEHOLDERS: Readonly<Record<string, string>> = {
 export const INVALID = 'Not valid JSON: the run leaves it out'
 
 export const isValidValue = (text: string, type: string): boolean =>
-  !text || parsed(text) !== undefined || (type === 'geo_point' && pairOf(text) !== null)
+  !text || jsonIn(text) !== undefined || (type === 'geo_point' && pairOf(text) !== null)
 
 /** The text to save. A pair of numbers for a point is turned into JSON, everything else stays as it was typed. */
 export function savedText(text: string, type: string): string {
@@ -46,7 +38,7 @@ export function savedText(text: string, type: string): string {
 }
 
 export function pointOf(text: string): GeoPoint | null {
-  const value = parsed(text)
+  const value = jsonIn(text)
   if (isObject(value) && typeof value.lat === 'number' && typeof value.lon === 'number')
     return { lat: value.lat, lon: value.lon }
   return pairOf(text)
@@ -59,5 +51,5 @@ const SHOWN = 42
 /** A short form of the value, to stand beside the pin's name. */
 export function previewOf(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim()
-  return line.length > SHOWN ? `${beginOf(line, SHOWN)}…` : line
+  return excerpt(line, SHOWN)
 }

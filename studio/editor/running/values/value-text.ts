@@ -1,4 +1,4 @@
-import { cut } from '../iterations/iteration-texts'
+import { excerpt } from '#components/format/texts'
 import { keptKey } from './run-records'
 
 /** Width of a letter, and of the space around the text, in canvas pixels. */
@@ -19,7 +19,7 @@ const KEPT: Readonly<Record<string, (type: string) => string>> = {
   object: (type) => `{huge ${type}}`,
 }
 
-const fit = (text: string, most: number): string => (text.length > most ? cut(text, most - 1) : text)
+const fit = (text: string, most: number): string => (text.length > most ? excerpt(text, most - 1) : text)
 
 /** A value in one line, cut to the given width. */
 export function valueText(value: unknown, pinType: string, width: number, mark?: keyof typeof MARKED): ValueText {

@@ -7,7 +7,7 @@ import { createAgentDrafts } from './agent-drafts'
 import { createAssistantContext } from './assistant'
 import { createCanvasCommands } from './canvas-commands'
 import DraftBar from './DraftBar.vue'
-import { openEmbedPreview } from './embed-preview'
+import { openEmbedPreview } from './fit-preview'
 import { createMarks } from '../../canvas/marks'
 
 export type RemoteOptions = Foundation & { canvas: Canvas; drafts: Pick<Drafts, 'drain'> }

@@ -1,4 +1,5 @@
 import { CanvasEvents } from '#core/blueprints/canvas-control'
+import { blockInAddress } from '#core/blueprints/short-ids'
 import { ClusterRest } from '#core/cluster/cluster-rest'
 import { Logger } from '#core/events/logger'
 import { isObject, messageOf, textOf } from '#libs/values'
@@ -12,8 +13,6 @@ import { referenceOf, type Reference } from './references'
 
 /** Storage key of a guid for the window that opens next, which goes to that block. All windows share it. */
 const HAND_OVER = 'bp:ui:blueprint:search:item'
-/** An address names a block by this many characters of its guid. */
-const SHORT = 8
 
 export interface NavigationOptions extends Pick<Foundation, 'blocks' | 'cluster' | 'hub' | 'notify' | 'state'> {
   canvas: Pick<Canvas, 'focusAction'> & { pointer: Pick<Canvas['pointer'], 'partUnder'> }
@@ -36,7 +35,7 @@ export function createNavigation(options: NavigationOptions) {
   }
 
   function openAt(blueprint: string, guid: string, more: Record<string, string> = {}): void {
-    const query = new URLSearchParams({ a: guid.slice(0, SHORT), ...more })
+    const query = new URLSearchParams({ a: blockInAddress(guid), ...more })
     openWindow(`/${ClusterRest.customHost}/blueprints/view/${encodeURIComponent(blueprint)}?${query}`)
     try {
       // The window opens even if the storage is full, since the address names the block too.
@@ -79,7 +78,7 @@ export function createNavigation(options: NavigationOptions) {
   /** Guids of the blocks that the address and other windows name. The last one that is on the canvas counts. */
   function wantedBlocks(): string[] {
     const [linked, named] = ['a', 'action_guid'].map((name) => query().get(name))
-    const isLinked = (guid: string) => guid === linked || guid.slice(0, SHORT) === linked
+    const isLinked = (guid: string) => guid === linked || blockInAddress(guid) === linked
     return [named || storage.getItem(HAND_OVER) || '', ...[...blocks.records.keys()].filter(isLinked)]
   }
 

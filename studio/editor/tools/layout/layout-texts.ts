@@ -1,5 +1,5 @@
 import { counted } from '#components/format/texts'
-import { codeOf } from '../../ground/refusal-code'
+import { refusalCode } from '../../ground/refusal-code'
 import { isUnstaged } from './layout-result'
 import type { LayoutMode, LayoutResult } from './records'
 
@@ -63,7 +63,7 @@ const REASONS: Readonly<Record<string, string>> = {
 }
 
 export function layoutErrorText(error: unknown, mode: LayoutMode): string {
-  const code = codeOf(error)
+  const code = refusalCode(error)
   if (code === 'BLUEPRINT_HAS_NO_ACTIONS') return `There are no blocks to ${mode}.`
   return Object.hasOwn(REASONS, code) ? REASONS[code]! : `${WORDS[mode].name} failed: ${code || 'unknown error'}`
 }

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { createFrames } from './frames'
+import { createAnimationFrames } from './animation-frames'
 
 afterEach(() => void vi.unstubAllGlobals())
 
@@ -8,7 +8,7 @@ test('a frame is painted once, after all that moves in it, also when a move fail
   vi.stubGlobal('requestAnimationFrame', (run: () => void) => asked.push(run))
   const pass = () => asked.splice(0).forEach((run) => run())
   const done: string[] = []
-  const frames = createFrames(() => void done.push('paint'))
+  const frames = createAnimationFrames(() => void done.push('paint'))
   const drag = () => {
     done.push('drag')
     frames.paintSoon()

@@ -9,7 +9,7 @@ const SOON = 500
  * The second press of a double click belongs to what the first one pressed. That may have moved meanwhile, to make room
  * for its popup: whatever lies under the pointer by then is not pressed, and the popup keeps the keyboard.
  */
-export function holdDoubleClicks(main: HTMLElement, own: string, lifetime: Lifetime): void {
+export function holdStrayPresses(main: HTMLElement, own: string, lifetime: Lifetime): void {
   let first: PointerEvent | null = null
   let pressed: Element | null = null
   let isStray = false

@@ -2,7 +2,7 @@
  * Decides when the canvas is painted: at most once a frame, after all that moves in it. A block that moved later would
  * leave its wires behind for a frame.
  */
-export function createFrames(paint: () => void) {
+export function createAnimationFrames(paint: () => void) {
   const moves = new Set<() => void>()
   let isDue = false
   let frame = 0

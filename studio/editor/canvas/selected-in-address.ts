@@ -1,10 +1,9 @@
-/** An address names a block by this many characters of its guid. */
-const SHORT = 8
+import { blockInAddress } from '#core/blueprints/short-ids'
 
 /** Puts the selected block into the page's address, so that a copied address leads to it. */
 export function nameInAddress(guid: string): void {
   const query = new URLSearchParams(location.search)
-  query.set('a', guid.slice(0, SHORT))
+  query.set('a', blockInAddress(guid))
   const route = `${location.pathname}?${query}`
   // The router writes the address that it keeps in the state back when the page is left.
   const state: unknown = history.state && { ...history.state, current: route }
