@@ -182,6 +182,27 @@ test('what helpers have left is looked at again when somebody removes its bluepr
   await expect.poll(looks, { timeout: 5000 }).toBe(2)
 })
 
+test('each draft is published from its own card, and none whose blueprint is gone', async () => {
+  const [one, other] = [await cluster.guidOf('Order intake'), await cluster.guidOf('Customer portal')]
+  const history = [one, other].flatMap((blueprint, at) => [
+    { type: 'tool-started' as const, id: `${at}`, tool: 'stage_flow', blueprint, at, n: 2 * at },
+    { type: 'tool-finished' as const, id: `${at}`, tool: 'stage_flow', ok: true, at, n: 2 * at + 1 },
+  ])
+  const done = { type: 'turn-done' as const, ok: true, stopped: false, at: 9, n: 9 }
+  const page = await show('assistant?c=a', { conversations: [{ ...talk('a', 'Orders'), history: [...history, done] }] })
+  const publish = (title: string) =>
+    page.locator('.bp-card', { hasText: title }).getByRole('button', { name: 'Publish' })
+  await publish('Customer portal').waitFor()
+  await page.evaluate((gone) => {
+    scripted.script.answers.assistantDraftTaken = (_host, _conversation, guid) => guid === gone
+  }, other)
+  await cluster.asDemo(`blueprintactions/realtime/${other}`, { event: 'blueprint-removed', message: {} })
+  await publish('Customer portal').waitFor({ state: 'detached' })
+  await publish('Order intake').click()
+  await expect.poll(() => calls(page, 'assistantSend')).toHaveLength(1)
+  expect((await calls(page, 'assistantSend'))[0]!.slice(1, 4)).toEqual(['a', 'Publish it', { blueprint: one }])
+})
+
 test('a conversation that is deleted here takes along what was being written for it', async () => {
   const page = await show('assistant?c=a', { conversations: [talk('a', 'Large orders')] })
   await page.getByText('All about Large orders').waitFor()

@@ -25,6 +25,7 @@ const embed = (address: string, token: string): Promise<void> =>
     },
     [address, token] as const,
   )
+const framed = () => until(() => page.childFrames().find((frame) => frame.name() === 'preview'))
 const ticket = () => page.evaluate(() => sessionStorage.getItem('access_token'))
 
 it('shows a blueprint inside a page of the desktop, which keeps its own sign-in', async () => {
@@ -32,7 +33,20 @@ it('shows a blueprint inside a page of the desktop, which keeps its own sign-in'
   const guid = await cluster.guidOf('Order intake')
   const address = `/${cluster.host}/blueprints/view/${guid}?embed=preview&skip_activity=true`
   await embed(address, await cluster.token('demo'))
-  const preview = await until(() => page.childFrames().find((frame) => frame.name() === 'preview'))
-  await preview.locator('.primary-blueprint canvas').waitFor()
+  await (await framed()).locator('.primary-blueprint canvas').waitFor()
   expect(await ticket()).toBe(before)
+})
+
+it('of a removed blueprint the page around it is told, and keeps the keyboard', async () => {
+  const guid = `${'a'.repeat(64)}b01`
+  await page.evaluate(() => {
+    document.body.replaceChildren(document.createElement('input'))
+    document.querySelector('input')!.focus()
+    addEventListener('message', ({ data }) => void (document.title = data.type))
+  })
+  await embed(`/${cluster.host}/blueprints/view/${guid}?embed=preview`, await cluster.token('demo'))
+  await page.waitForFunction(() => document.title === 'kelm-embed-failed')
+  await page.page().keyboard.type('And on')
+  expect(await page.locator('input').inputValue()).toBe('And on')
+  expect(await (await framed()).getByRole('alertdialog').count()).toBe(0)
 })

@@ -62,6 +62,10 @@ export const ANSWERS: ReadonlyMap<string, readonly string[]> = new Map([
   ['Tell me what changed recently', [use('recent_changes'), 'say Somebody has changed the orders.']],
   [
     'Publish it',
-    [use('staged_status'), use('publish_staged', { blueprintGuid: '$blueprint' }), 'say The flow for returns is live.'],
+    [
+      use('staged_status', { blueprintGuid: '$open' }),
+      use('publish_staged', { blueprintGuid: '$open' }),
+      'say The flow for returns is live.',
+    ],
   ],
 ])

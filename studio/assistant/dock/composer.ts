@@ -22,8 +22,11 @@ export interface Composer {
   /** Puts a text, and files, below what is written already, and the keyboard there. Nothing is sent. */
   add(text: string, files?: readonly AttachmentTicket[]): void
   focus(): void
-  /** Sends what a button of the panel says. The button goes away when it is pressed, so the keyboard goes to the field. */
-  say(words: string): void
+  /**
+   * Sends what a button of the panel says; `blueprint` is the one that it stands with. The button goes away when it is
+   * pressed, so the keyboard goes to the field.
+   */
+  say(words: string, blueprint?: string): void
   /** Stops the conversation with its helpers, or one helper. As with `say`, the keyboard goes to the field. */
   stop(helper?: string): void
   /**
@@ -101,8 +104,8 @@ export function createComposer({
       focus()
     },
     focus,
-    say(words) {
-      void messages.send(words)
+    say(words, blueprint) {
+      void messages.send(words, [], blueprint)
       focus()
     },
     stop(helper) {

@@ -5,12 +5,11 @@ import { assistantCheckLanes, assistantPublishLanes } from '#core/window/desktop
 import { shallowRef } from 'vue'
 import type { Item } from '../transcript/items'
 import type { Conversations } from './conversations'
+import { createDraftLook } from './draft-look'
 import { createTalk } from './talk'
 import type { Thread } from './thread'
 
 const NOTE_MS = 8000
-/** While somebody goes on changing a blueprint, its drafts aren't looked at. */
-const CALM_MS = 1000
 const NO_NOTE = { text: '', helpers: [] as readonly string[] }
 
 function outcomeOf(answer: PublishOutcome): string {
@@ -43,15 +42,11 @@ export function createLanes({
     stopNote()
     note.value = NO_NOTE
   }
-  let callOff = () => {}
   /** Helpers whose drafts the operator wants to publish, until that has ended. */
   const publishing = shallowRef<ReadonlySet<string>>(new Set())
 
   /** Others may have published, discarded or changed what the helpers have left. */
-  function check(): void {
-    callOff()
-    callOff = lifetime.after(CALM_MS, () => void assistantCheckLanes(cluster, thread.talk.value.id ?? ''))
-  }
+  const check = createDraftLook(lifetime, () => assistantCheckLanes(cluster, thread.talk.value.id ?? ''))
 
   return {
     check,

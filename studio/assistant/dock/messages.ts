@@ -28,11 +28,13 @@ export function createMessages({
   /** The text of the last message. */
   let last = ''
 
-  async function send(said: string, files: readonly AttachmentTicket[] = []): Promise<void> {
+  /** `blueprint`: the one that the message is about, whatever page is behind the panel. */
+  async function send(said: string, files: readonly AttachmentTicket[] = [], blueprint?: string): Promise<void> {
     const text = said.trim() || (files.length > 1 ? SEE_FILES : files.length ? SEE_FILE : '')
     if (!text) return
     const talk = thread.talk.value
-    const context = { ...page.context(), ...(files.length && { attachments: files.map(({ id }) => id) }) }
+    const place = blueprint ? { blueprint } : page.context()
+    const context = { ...place, ...(files.length && { attachments: files.map(({ id }) => id) }) }
     const id = messageId()
     const named = files.map(({ name, kind }) => ({ name, kind }))
     addUserMessage(talk.transcript, text, talk.transcript.busy, id, named)

@@ -48,7 +48,7 @@ test('begins with what can be asked, and sends it at once', async () => {
   const starters = Array.from(document.querySelectorAll('button'))
   expect(starters.map((button) => button.textContent)).toContain('Build a new flow')
   starters[0]!.click()
-  expect(send).toHaveBeenCalledWith('Show me what is on this cluster')
+  expect(send.mock.calls[0]).toContain('Show me what is on this cluster')
 })
 
 test('only the row whose item has changed is drawn again', async () => {

@@ -6,7 +6,7 @@ import type { Item, Transcript } from './items'
 import { laneUnpublished, lanesToPublish } from './lanes'
 import { endsDraft, publishes, stagesDraft } from './tool-sentences'
 import { addUserMessage, applyAssistantEvent, newTranscript, refuseUserMessage, rowsWithCards } from './transcript'
-import { isLeftAsDraft, lastTurnDrafts, planRows, workDuration, workNow, workSummary } from './work'
+import { lastTurnDrafts, planRows, workDuration, workNow, workSummary } from './work'
 import { doneLine, planNote, workTitle } from './work-texts'
 
 const guid = (letter: string) => `${letter.repeat(64)}a01`
@@ -266,32 +266,24 @@ const stage = (id: string, blueprint: string, ok = true): NewEvent[] => [
   finish(id, 'stage_flow', ok),
 ]
 test.each<[string, NewEvent[], object]>([
-  ['published', [...stage('1', A), ...publish('2', A)], { draft: null, published: A, unchecked: true }],
-  ['changed again', [...publish('1', A), ...stage('2', A)], { draft: A, published: null, unchecked: false }],
-  ['refused', stage('1', A, false), { draft: null, published: null, unchecked: false }],
-  ['asked on', [...stage('1', A), done, user('r')], { draft: A, published: null, unchecked: false }],
+  ['published', [...stage('1', A), ...publish('2', A)], { drafts: [], published: A, unchecked: true }],
+  ['changed again', [...publish('1', A), ...stage('2', A)], { drafts: [A], published: null, unchecked: false }],
+  ['refused', stage('1', A, false), { drafts: [], published: null, unchecked: false }],
+  ['asked on', [...stage('1', A), done, user('r')], { drafts: [A], published: null, unchecked: false }],
+  ['changed two', [...stage('1', A), ...stage('2', B)], { drafts: [A, B], published: null, unchecked: false }],
   [
     'published another',
     [...stage('1', A), ...stage('2', B), done, user('r'), ...publish('3', B)],
-    { draft: A, published: B, unchecked: true },
+    { drafts: [A], published: B, unchecked: true },
   ],
   [
     'published before the last message',
     [...stage('1', A), ...publish('2', A), done, user('r')],
-    { draft: null, published: null, unchecked: false },
+    { drafts: [], published: null, unchecked: false },
   ],
 ])('what the last turn has left: %s', (_name, events, expected) => {
   const transcript = play([user('q'), ...events])
   expect(lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes })).toEqual(expected)
-})
-
-test.each<[string, NewEvent[], boolean]>([
-  ['while the next message is answered', [...stage('1', A), done, user('r'), start('2')], true],
-  ['after a look at it, and work on another', [...stage('1', A), start('2', 'get_flow', A), ...publish('3', B)], true],
-  ['once it was published', [...stage('1', A), done, user('r'), ...publish('2', A)], false],
-  ['without a change that worked', stage('1', A, false), false],
-])('whether a blueprint is a draft: %s', (_name, events, expected) => {
-  expect(isLeftAsDraft(play([user('q'), ...events]), A, { stagesDraft, endsDraft })).toBe(expected)
 })
 
 const refuse = (kind: ApprovalKind): NewEvent[] => [asks('x', kind), settled('x', 'declined')]
@@ -311,7 +303,7 @@ test.each(['declined', 'expired'] as const)('a draft whose publishing was %s say
     done,
   ])
   expect(rows(transcript)).toEqual(['q', 'done: 1', '"Ready."', 'r', 'done: 2', '"It is live."', 'card a'])
-  expect(lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes }).draft).toBe(A)
+  expect(lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes }).drafts).toEqual([A])
 })
 
 const step = (index: number): NewEvent => ({ type: 'plan-step', index })

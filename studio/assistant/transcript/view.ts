@@ -4,7 +4,7 @@ import type { Dock } from '../dock/dock'
 import { engineWords, uncheckedPublishNote } from './engine-words'
 import { endsDraft, publishes, stagesDraft } from './tool-sentences'
 import { rowsWithCards } from './transcript'
-import { isLeftAsDraft, lastTurnDrafts } from './work'
+import { lastTurnDrafts } from './work'
 
 /** What the rows of a conversation share. Its values are plain, so that a frame redraws only the rows that they change. */
 export function createView(dock: Dock) {
@@ -15,9 +15,8 @@ export function createView(dock: Dock) {
   const isResting = thread.read(
     ({ transcript: { busy, questions }, isStarting }) => !busy && !questions.length && !isStarting,
   )
-  const lastTurn = thread.read(({ transcript }) =>
-    isResting.value ? lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes }) : null,
-  )
+  const lastTurn = thread.read(({ transcript }) => lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes }))
+  const published = computed(() => (isResting.value ? lastTurn.value.published : null))
 
   /** The blueprint whose card shows a live preview. */
   const preview = shallowRef<string | null>(null)
@@ -40,18 +39,15 @@ export function createView(dock: Dock) {
     words: computed(() => engineWords(engine.value)),
     isBusy: thread.read(({ transcript }) => transcript.busy),
     isResting,
-    draft: computed(() => lastTurn.value?.draft ?? null),
-    published: computed(() => lastTurn.value?.published ?? null),
+    /** The blueprints that the conversation has left as drafts. */
+    drafts: computed(() => lastTurn.value.drafts),
+    published,
     uncheckedNote: computed(() =>
-      lastTurn.value?.unchecked ? uncheckedPublishNote(ClusterInfo.info?.core?.version) : '',
+      published.value && lastTurn.value.unchecked ? uncheckedPublishNote(ClusterInfo.info?.core?.version) : '',
     ),
 
     preview: preview as Readonly<typeof preview>,
     isBigger,
-    isPreviewDrafted: thread.read(
-      ({ transcript }) =>
-        preview.value !== null && isLeftAsDraft(transcript, preview.value, { stagesDraft, endsDraft }),
-    ),
     togglePreview(guid: string): void {
       const wasPinned = thread.isPinned.value
       preview.value = preview.value === guid ? null : guid

@@ -144,21 +144,22 @@ export function workDuration({ startedAt, endedAt, running }: Work, now: number)
 }
 
 export interface LastTurn {
-  draft: string | null
+  /** The blueprints that the conversation has left as drafts, however many turns ago. */
+  drafts: string[]
   published: string | null
   /** The cluster couldn't check the published draft itself. */
   unchecked: boolean
 }
 type ToolTest = (tool: string) => boolean
 
-/** The newest draft that still is one, however many turns ago it was left, and what the last turn has published. */
+/** What there is to publish, and what the last turn has published. */
 export function lastTurnDrafts(
   { items }: Transcript,
   { stagesDraft, endsDraft, publishes }: { stagesDraft: ToolTest; endsDraft: ToolTest; publishes: ToolTest },
 ): LastTurn {
   const drafts = new Set<string>()
   const nothing = { published: null, unchecked: false }
-  let last: Omit<LastTurn, 'draft'> = nothing
+  let last: Omit<LastTurn, 'drafts'> = nothing
   for (const item of items) {
     if (item.kind === 'user') last = nothing
     if (!isWork(item)) continue
@@ -175,19 +176,5 @@ export function lastTurnDrafts(
       }
     }
   }
-  return { draft: [...drafts].at(-1) ?? null, ...last }
-}
-
-/** Whether what was last done to the blueprint here has left a draft of it, however many turns ago. */
-export function isLeftAsDraft(
-  { items }: Transcript,
-  guid: string,
-  { stagesDraft, endsDraft }: { stagesDraft: ToolTest; endsDraft: ToolTest },
-): boolean {
-  // A tool without a blueprint means the one that is in hand.
-  const isChange = ({ tool, blueprint, outcome }: Step) =>
-    outcome === 'done' && (blueprint ?? guid) === guid && (stagesDraft(tool) || endsDraft(tool))
-  const work = items.findLast((item): item is Work => isWork(item) && stepsOf(item).some(isChange))
-  const last = work && stepsOf(work).findLast(isChange)
-  return last !== undefined && stagesDraft(last.tool)
+  return { drafts: [...drafts], ...last }
 }

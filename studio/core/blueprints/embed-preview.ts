@@ -29,3 +29,7 @@ export function blueprintEmbedUrl(host: unknown, guid: unknown, withDrafts = fal
   const path = blueprintViewPath(host, guid)
   return path && `${path}?embed=preview&skip_activity=true${withDrafts ? '&production=false' : ''}`
 }
+
+/** The page around a preview says that it can't be shown: a dialog in here would take the keyboard from that page. */
+export const tellPreviewFailed = (): void =>
+  window.parent.postMessage({ type: 'kelm-embed-failed' }, window.location.origin)

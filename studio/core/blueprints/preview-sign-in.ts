@@ -2,7 +2,7 @@ import { Auth } from '../session/auth'
 import { ClusterRest, isNoAnswer } from '../cluster/cluster-rest'
 import { within } from '../cluster/cluster-socket'
 import { textOf } from '#libs/values'
-import { isFramed } from './embed-preview'
+import { isFramed, tellPreviewFailed } from './embed-preview'
 import { eventhub } from '../events/eventhub'
 import { isPreviewOrigin } from './preview-origin'
 import { SessionStore } from '../session/session-store'
@@ -117,5 +117,5 @@ export async function signInEmbedded(settled: () => void): Promise<void> {
   const token = await askForToken()
   if (token) Auth.setAccesstoken(token)
   if (await Auth.checkLoggedIn().catch(() => false)) settled()
-  else window.parent.postMessage({ type: 'kelm-embed-failed' }, window.location.origin)
+  else tellPreviewFailed()
 }

@@ -1,5 +1,6 @@
+import { tellPreviewFailed } from '#core/blueprints/embed-preview'
 import { onFirst } from '#core/dialogs/late-dialog'
-import { defineAsyncComponent, h } from 'vue'
+import { defineAsyncComponent, h, watch } from 'vue'
 import type { Canvas } from '../canvas/canvas'
 import type { Foundation } from '../ground/foundation'
 import { createLifetime } from '#core/events/lifetime'
@@ -28,12 +29,18 @@ export function createPanels(options: PanelsOptions) {
   lifetime.follow(hub, 'bp:copy-link', createCopyLink(options))
   canvas.layers.push(PinTooltip, () => helptext.value && helpAt.value && h(HelpText))
   createPerformanceTip({ panels, state })
+  lifetime.own(
+    watch(
+      () => state.loadError && state.embedPreview,
+      (hasFailed) => hasFailed && tellPreviewFailed(),
+    ),
+  )
   panels.push(
     { component: LoadingOverlay, shown: () => state.isLoading },
     {
       component: () =>
         h(LoadFailure, { title: "This blueprint can't be shown", reason: state.loadError, onAgain: loading.reload }),
-      shown: () => state.loadError,
+      shown: () => state.loadError && !state.embedPreview,
     },
     { component: defineAsyncComponent(() => import('./OfflineBanner.vue')), shown: () => state.servingFromCache },
     { component: HelpText, shown: () => helptext.value && !helpAt.value && !popups.isChoosing() },

@@ -1,6 +1,6 @@
 import { DRAFT_ENTER_MS, DRAFT_PUBLISH_MS, draftRevealDelay, isAgentAuthor, isOwnAgentAuthor } from '#libs/agent-drafts'
 import type { AgentDraftSummary } from '#core/events/canvas-context'
-import { shallowReactive, shallowRef } from 'vue'
+import { shallowReactive, shallowRef, watch } from 'vue'
 import type { BlockChange } from '../../ground/blocks'
 import type { Foundation } from '../../ground/foundation'
 import type { Lifetime } from '#core/events/lifetime'
@@ -36,8 +36,9 @@ export function createAgentDrafts({ blocks, state, username, marks, lifetime, su
     return isAgentAuthor(block.modified_user) ? block.modified_user : null
   }
 
+  /** Of a blueprint that somebody has removed nothing can be published. */
   const agentDraftSummary = (): AgentDraftSummary | null =>
-    authors.size
+    authors.size && !state.isGone
       ? { count: authors.size, own: [...authors.values()].every((author) => isOwnAgentAuthor(author, username())) }
       : null
 
@@ -89,6 +90,7 @@ export function createAgentDrafts({ blocks, state, username, marks, lifetime, su
     summary ??= setTimeout(summarise, SUMMARY_MS)
   }
   lifetime.own(blocks.onChange(follow))
+  lifetime.own(watch(() => state.isGone, summarise))
   lifetime.own(() => clearTimeout(summary))
 
   function lightAgentDraft(light: unknown): void {

@@ -103,6 +103,20 @@ test("agents' drafts are counted, marked, and forgotten once they are saved or e
   expect([context().draft, remote.marksOf('a')['is-draft-published']]).toEqual([null, undefined])
 })
 
+test("an agent's draft on a blueprint that a colleague removes is told as such again when that is restored", async () => {
+  const { state, blocks, context } = setUp()
+  blocks.put([block('a', { modified_user: 'me - AI' })])
+  await pass(120)
+  for (const [isGone, draft] of [
+    [true, null],
+    [false, { count: 1, own: true }],
+  ] as const) {
+    state.isGone = isGone
+    await pass(0)
+    expect(context().draft).toEqual(draft)
+  }
+})
+
 test('blocks that an agent makes appear one after another', async () => {
   const { blocks, remote } = setUp()
   const guids = ['a', 'b', 'c']
