@@ -42,6 +42,7 @@ function setUp({ held = [] as string[], waiting = [] as string[], canSave = true
     updateBlueprint: async () => {},
     validation,
   }
+  const lifetime = createLifetime()
   const { save } = createSave({
     blocks,
     changes,
@@ -49,16 +50,26 @@ function setUp({ held = [] as string[], waiting = [] as string[], canSave = true
     journal,
     canSave: () => canSave,
     isReadOnly: ref(timelineMode) as never,
-    connection: createConnection(hub, createLifetime()),
+    connection: createConnection(hub, lifetime),
     notify: createNotify(hub),
     people: createPeople(),
     cluster: cluster as never,
     drafts: drafts as never,
-    state: { timelineMode, blueprint: { _meta: { guid: 'bp' }, tags: [] } } as never,
+    state: { timelineMode, blueprint: { _meta: { guid: 'bp' }, title: 'Orders', tags: [] } } as never,
   })
   const put = (guid: string, modified_user?: string, value?: unknown) =>
     blocks.put([block(guid, { ...(modified_user && { modified_user }), value })])
-  return { asked, blocks, drain, hub, notices, put, save, own: () => [...changes.selfChangedActions] }
+  return {
+    asked,
+    blocks,
+    drain,
+    hub,
+    leave: lifetime.dispose,
+    notices,
+    put,
+    save,
+    own: () => [...changes.selfChangedActions],
+  }
 }
 
 beforeEach(() => void vi.useFakeTimers())
@@ -172,6 +183,17 @@ test('a save waits for the connection, however long, and is not refused by its o
   asked[2]!.answer()
   await saving
   expect(notices).toEqual(['Successfully saved'])
+})
+
+test('who leaves before the connection is back hears that nothing was saved', async () => {
+  const { asked, hub, leave, notices, put, save } = setUp()
+  put('a', 'me')
+  hub.emit('connection:state', 'closed')
+  const saving = save()
+  await pass()
+  leave()
+  await saving
+  expect([asked, notices]).toEqual([[], [expect.stringMatching(/^You left “Orders” before .* still unsaved/)]])
 })
 
 test.each([

@@ -75,7 +75,7 @@ export function createSave(options: SaveOptions) {
     const notStoredOf = followSaved(pressed, options)
     let guids: readonly string[] = []
     for (let triesLeft = TRIES; triesLeft;) {
-      await connection.open()
+      if (!(await connection.open())) return sayLeft()
       const isRetry = guids.length > 0
       try {
         // Without a connection the save would wait for the next one, and mark blocks as saved that others changed since.
@@ -117,6 +117,11 @@ export function createSave(options: SaveOptions) {
   function sayNothingToSave(): void {
     const { size } = changedActions
     if (size) info(`Nothing of yours to save: the ${size} pending ${whoseText(size)}`)
+  }
+
+  function sayLeft(): void {
+    const text = `You left “${state.blueprint?.title}” before it could be saved. Your changes there are still unsaved.`
+    notify({ text, tone: 'yellow' })
   }
 
   function saySaved(others = ''): void {
