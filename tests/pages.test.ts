@@ -203,18 +203,40 @@ it('no row of a list moves when one is selected, or asks whether it may go', asy
   expect(await places()).toEqual(before)
 })
 
-it('nothing on Home moves when its chart and its warnings come late', async () => {
-  const late = { method: 'POST', delay: 4000 }
-  await cluster.control('fail', { ...late, path: '_system/hints/search', times: 1 })
-  await cluster.control('fail', { ...late, path: '_system/cluster_stats/hour', times: 1 })
-  await page.goto(new URL(`/${cluster.host}/home`, page.url()).href)
-  const cards = () => page.locator('.card').evaluateAll((all) => all.map((card) => card.getBoundingClientRect().top))
+it.each([
+  ['blueprinttags', "Couldn't load this list"],
+  ['home-automation/integrations', 'Not up to date'],
+  ['node-update', 'Not up to date'],
+  ['traffic/insights', 'Not up to date'],
+])('what "%s" has shown stays in its place when it can no longer be read', async (path, notice) => {
+  await show(path)
+  const places = () =>
+    page.locator('.content :is(h2, tr, li)').evaluateAll((all) => all.map((one) => one.getBoundingClientRect().top))
+  const before = await places()
+  for (const path of ['_system', 'apihistory']) await cluster.control('fail', { path, code: 'INTERNAL_ERROR' })
+  await cluster.control('drop')
+  await page.getByText(notice).waitFor()
+  expect(await places()).toEqual(before)
+  await cluster.control('calm')
+})
+
+it('nothing on Home moves when its answers come late, and a late warning is in sight', async () => {
+  await show('home')
+  const late = ['info', '_system/hints/search', '_system/cluster_stats/hour', 'blueprintchanges/search']
+  for (const path of late) await cluster.control('fail', { path, delay: 4000, times: 1 })
+  await page.reload()
+  const places = () =>
+    page.locator('.card, nav a').evaluateAll((all) => all.map((one) => one.getBoundingClientRect().top))
   await page.getByRole('link', { name: 'Order intake' }).first().waitFor()
-  const before = await cards()
+  const before = await places()
   expect(await page.locator('.legend').innerText()).toBe('')
   await page.getByText('Errors', { exact: true }).waitFor()
-  await page.getByText('Detected Abnormalities').waitFor()
-  expect(await cards()).toEqual(before)
+  await page.getByText('Updated').first().waitFor()
+  const warning = page.getByRole('button', { name: 'Detected Abnormalities' })
+  expect((await warning.boundingBox())!.y).toBeLessThan(100)
+  expect(await places()).toEqual(before)
+  await warning.click()
+  await page.getByRole('link', { name: 'Should shrink queue payloads' }).waitFor()
 })
 
 it('from a link that goes with its page Tab goes on in the page that it has opened', async () => {

@@ -104,5 +104,5 @@ it('live logs go on after a cut line, leave no stream open, and tell a sixth vie
   endLater(() => others.forEach((other) => other.destroy()))
   await expect.poll(viewers).toBe(5)
   await openLogs()
-  await page.getByText('too many viewers').waitFor()
+  await page.getByText('No connection to the log: too many viewers').waitFor()
 })

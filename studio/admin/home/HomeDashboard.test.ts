@@ -41,7 +41,7 @@ async function open(): Promise<void> {
   app = createApp(HomeDashboard)
   app.use(router)
   app.mount(document.body.appendChild(document.createElement('div')))
-  await vi.waitFor(() => expect(document.querySelector('.traffic')).not.toBeNull())
+  await vi.waitFor(() => expect(document.querySelector('.card')).not.toBeNull())
 }
 
 beforeEach(() => {
@@ -71,7 +71,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test('the chart comes with the warnings above it, and late ones stand below all else', async () => {
+test('the chart comes with the warning above it; a late one stands there only when it is asked for', async () => {
   const { 'POST _system/hints/search': hints } = answers
   let answer: (found: unknown) => void = () => {}
   answers['POST _system/hints/search'] = () => new Promise((resolve) => (answer = resolve))
@@ -85,7 +85,11 @@ test('the chart comes with the warnings above it, and late ones stand below all 
   await opening
   answer(hints)
   await sees('Detected Abnormalities')
-  expect(text()).toMatch(/HTTP Traffic.*Active Developers.*Detected Abnormalities/)
+  expect(document.querySelector('.issue')).toBeNull()
+  press('Detected Abnormalities Show')
+  await sees('Should shrink queue payloads')
+  expect(text()).not.toContain('Show')
+  expect(text()).toMatch(/Detected Abnormalities.*HTTP Traffic/)
   app.unmount()
   answers['POST _system/hints/search'] = hints
   await open()
@@ -128,6 +132,21 @@ test('the warning about a missing second factor stands in place of the abnormali
   expect(text()).not.toContain('Detected Abnormalities')
 })
 
+test('a second factor that is known late to be missing takes the place of the abnormalities when asked for', async () => {
+  let answer: (methods: unknown) => void = () => {}
+  answers['GET twofactorauth'] = () => new Promise((resolve) => (answer = resolve))
+  vi.useFakeTimers()
+  const opening = open()
+  await vi.advanceTimersByTimeAsync(3100)
+  await opening
+  answer([])
+  await sees('Two-factor Authentication Required Show')
+  expect(document.querySelector('.issue')).not.toBeNull()
+  press('Two-factor Authentication Required Show')
+  await sees('setting up 2FA methods')
+  expect(document.querySelector('.issue')).toBeNull()
+})
+
 test('the activity is read again half a minute after each answer, until the page is left', async () => {
   vi.useFakeTimers()
   await open()
@@ -137,6 +156,8 @@ test('the activity is read again half a minute after each answer, until the page
   answers['POST blueprintactivity/search'] = refuse('INTERNAL_ERROR')
   await vi.advanceTimersByTimeAsync(31_000)
   expect([reads(), text().includes('Ines')]).toEqual([3, true])
+  // A notice among the rows would move them under the pointer.
+  expect([text().includes('Not up to date'), document.querySelector('.notice')]).toEqual([true, null])
   app.unmount()
   await vi.advanceTimersByTimeAsync(90_000)
   expect(reads()).toBe(3)
@@ -150,6 +171,7 @@ test('an open offer to restore the account goes before everything else', async (
   answers['GET users/me/restore-settings'] = plan
   answers['POST users/me/restore-settings'] = refuse('REFUSED', { reason: 'RESTORE_PLAN_CHANGED' })
   await open()
+  expect(text()).not.toContain('Recent Blueprint Activities')
   await sees('Changed 2 days ago. Only a change you made yourself, within the last 7 days')
   for (const part of ['Cluster Admin', 'orders view', 'This is a rewind', 'Access scopes will be left as they are']) {
     expect(text()).toContain(part)

@@ -29,6 +29,9 @@ const FINAL = new Set(['INSUFFICIENT_PERMISSIONS', 'NOT_AVAILABLE_ON_THIS_STORAG
 /** Will the cluster give the same refusal however often it is asked? */
 export const isFinalRefusal = (error: unknown): boolean => FINAL.has(messageOf(error))
 
+/** Does the reading show an earlier answer because a later one has failed? */
+export const isOld = ({ wasRead, error }: ReadingView<unknown>): boolean => wasRead && Boolean(error)
+
 /**
  * Reads a value for as long as the component lives, and again `pause` milliseconds after each answer. It also reads
  * again, even after a failure, when a lost connection or the operator is back.
