@@ -109,7 +109,7 @@ export function createCanvas(options: CanvasOptions) {
   }
 
   function forget(changes: readonly BlockChange[]): void {
-    const gone = new Set(changes.flatMap(({ guid, after }) => (after ? [] : guid)))
+    const gone = new Set(changes.flatMap(({ guid, after }) => (after && !isTakenBack(after) ? [] : guid)))
     elements.drop(gone)
     selection.renderActionsInactive(gone)
   }

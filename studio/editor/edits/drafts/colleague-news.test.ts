@@ -72,7 +72,7 @@ test.each<
     { isSystem: true, hasOwnWork: false, isOwn: ({ newValue }) => newValue === 'mine' },
     block('a', { value: 'mine' }),
     saved,
-    'older by undefined',
+    'restored by undefined',
   ],
   [
     'and than what others saved',

@@ -10,13 +10,13 @@ import { isTakenBack } from '../../model/wire-rules'
 import { wiredGuids } from '../../model/wires'
 import type { Joined, Own, Shown, Theirs } from './glossary'
 import { replacedValues, setValues } from './join-edits'
-import type { ReturnedTexts } from './returned-texts'
+import type { ReturnedWork } from './returned-work'
 import { dropChange, type ValidationState } from './validation-state'
 
 export type ColleagueNewsOptions = Pick<
   Foundation,
   'blocks' | 'cluster' | 'hub' | 'notify' | 'people' | 'selection' | 'state' | 'types' | 'username'
-> & { returned: Pick<ReturnedTexts, 'noteLost'>; validation: ValidationState }
+> & { returned: Pick<ReturnedWork, 'noteLost'>; validation: ValidationState }
 
 /** What the operator hears when a colleague and they have worked on the same blocks, by kind. */
 const NEWS = {
@@ -37,15 +37,14 @@ const NEWS = {
   waits: (_: string, what: string) =>
     `Your account may not change blueprints any more. Your last changes to ${what} are kept on this device until it may.`,
   restored: (who: string, what: string) =>
-    `${who} went back to a snapshot. Unsaved changes to ${what}, which you had worked on, are gone unless it has them.`,
-  older: (who: string, what: string) => `${who} went back to a snapshot. It lacks what you had saved in ${what}.`,
+    `${who} went back to a snapshot. Your changes to ${what}, saved or not, are gone unless it has them.`,
   newer: (who: string, what: string) => `${who} changed ${what} since, so your last edit of it could not be put back.`,
 }
 type Kind = keyof typeof NEWS
 /** Kinds that a colleague's window can't know of by itself, and is told by this one. */
 const TOLD: readonly Kind[] = ['overridden', 'replaced', 'kept', 'bare', 'saved']
 /** Kinds by which unsaved changes are lost. */
-const LOSSES: readonly Kind[] = ['gone', 'reset', 'unheard', 'away', 'restored', 'older', 'newer']
+const LOSSES: readonly Kind[] = ['gone', 'reset', 'unheard', 'away', 'restored', 'newer']
 export const SOMEBODY = 'Somebody'
 /** So many saves are searched for whoever saved a block last. */
 const SAVES = 50
@@ -101,14 +100,15 @@ export function newsOf(change: ForeignChange, shown: Shown, next: Theirs | null)
     if (next.is_removed) return hasOwnWork && isWorkedOn(shown) ? { kind, who: next.modified_user } : null
     return isOwnRemoval && isWorkedOn(next) ? { kind: 'stays', who: next.modified_user } : null
   }
-  if (!hasOwnWork && next && isSystem) return newsOfOlder(change, shown, next)
+  if (!hasOwnWork && isSystem && !change.isBehind) return newsOfSaved(change, shown, next)
   if (!hasOwnWork || (!next && (isOwnRemoval || isTakenBack(shown) || !isWorkedOn(shown)))) return null
   if (change.isBehind) return newsOfUnheard(change, shown, next)
   // Whoever wrote the draft last can save it, and everybody by going back to a snapshot that has it.
   if (next && isSameWork(shown, next)) return isSystem && !isBy(shown, username) ? { kind: 'saved' } : null
   // Only its last author can reset it.
-  if (!isSystem) return { kind: 'reset', who: shown.modified_user }
-  if (next) return { kind: 'restored' }
+  const was = next ? firstText(lostValues(change, shown, next)) : undefined
+  if (!isSystem) return { kind: 'reset', who: shown.modified_user, was }
+  if (next) return { kind: 'restored', was }
   return { kind: 'gone', who: shown.is_removed ? shown.modified_user : undefined }
 }
 
@@ -120,11 +120,15 @@ export function newsOfAlone({ username, saved, isOwn }: ForeignChange, shown: Sh
   return was ? { kind: 'overridden', who: next.modified_user, was } : null
 }
 
-/** The news of a return to a snapshot that is older than what the operator has saved. */
-function newsOfOlder({ isBehind, isOwn }: ForeignChange, shown: Shown, next: Theirs): News | null {
-  const own = isBehind || !isOwn ? [] : setValues(next, shown).filter(isOwn)
-  const was = firstText(own.map(({ newValue }) => newValue))
-  return was ? { kind: 'older', was } : null
+/** What the operator has set in the block, and `next` lacks. */
+const lostValues = ({ isOwn = () => false }: Pick<ForeignChange, 'isOwn'>, shown: Shown, next?: Theirs): unknown[] =>
+  setValues(next, shown).flatMap((value) => (isOwn(value) ? [value.newValue] : []))
+
+/** The news of work that the operator had saved. Only a return to a snapshot takes that back at once. */
+function newsOfSaved(change: ForeignChange, shown: Shown, next: Theirs | null): News | null {
+  const lost = shown.is_removed ? [] : lostValues(change, shown, next ?? undefined)
+  if (!lost.length) return null
+  return next ? { kind: 'restored', was: firstText(lost) } : { kind: 'gone' }
 }
 
 /** Whether the draft is the operator's, or of one of their agents. */
@@ -162,7 +166,10 @@ export function newsOfUnheard(
   /** A colleague who had not heard of the operator's edit may have saved the block without it. */
   const isBack = ({ key, previousValue, newValue }: FieldChange) =>
     isSameValue(saved[key], newValue) && isOwn?.({ key, newValue: previousValue })
-  return (changes.length && isSameWork(saved, next)) || changes.some(isBack) ? lost : null
+  if ((changes.length && isSameWork(saved, next)) || changes.some(isBack)) return lost
+  // Somebody has typed over it and saved that.
+  const was = next.modified_user ? undefined : firstText(lostValues({ isOwn }, shown, next))
+  return was ? { kind: 'saved', was } : null
 }
 
 /** Tells the news. A click on a notice leads to its blocks, since many of them are called the same. */
@@ -186,15 +193,23 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
   /** Who saved each of the blocks last. */
   async function saversOf(guids: readonly string[]): Promise<ReadonlyMap<string, string>> {
     const must = [{ terms: { 'action_guids.keyword': guids } }]
-    const fields = ['created_by', 'action_guids']
+    const fields = ['_meta', 'created_by', 'action_guids']
     const body = { limit: SAVES, bool: { must }, sort: { '_meta.created': 'desc' }, fields }
     const saves = await cluster.request('POST', 'blueprintchanges/search', { body }).catch(() => null)
     const savers = new Map<string, string>()
-    for (const { created_by, action_guids } of recordsIn(saves)) {
+    const times = new Map<string, unknown>()
+    for (const { _meta, created_by, action_guids } of recordsIn(saves)) {
+      const time = isObject(_meta) ? _meta.created : undefined
       const author = isObject(created_by) && created_by.user
       if (!isObject(author) || !author.username || !Array.isArray(action_guids)) continue
       people.meet(author)
-      for (const guid of action_guids) if (!savers.has(guid)) savers.set(guid, textOf(author.username))
+      for (const guid of action_guids) {
+        // Of two saves in the same second the other one is news.
+        const isTheirs = savers.get(guid) === username() && times.get(guid) === time
+        if (savers.has(guid) && !isTheirs) continue
+        savers.set(guid, textOf(author.username))
+        times.set(guid, time)
+      }
     }
     return savers
   }
@@ -207,7 +222,7 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
 
   function tell(told: readonly Told[]): void {
     const [, { kind, who = SOMEBODY, name: first, tells }] = told[0]!
-    if (tells && who === username()) return
+    if ((tells || kind === 'saved') && who === username()) return
     if (tells) tellColleague(who, tells, told)
     // The operator may have done it in another window, or on another device.
     const by = who === username() ? 'You' : people.nameOf(who)
@@ -220,10 +235,10 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
       else if (kind === 'overridden') validation.dropped.push({ guid, name, by, was })
     }
     const what = `“${first}”${told.length > 1 ? ` and ${told.length - 1} more` : ''}`
-    const lost = told.flatMap(([guid, { was }]) => (was ? { guid, was } : []))
-    const texts = lost.map(({ was }) => `“${was}”`).join(', ')
-    const text = [NEWS[kind](by, what), texts && `It was: ${texts}`].filter(Boolean).join(' ')
-    const id = texts ? returned.noteLost(lost) : undefined
+    const lost = told.flatMap(([, { was }]) => (was ? `“${was}”` : []))
+    const text = [NEWS[kind](by, what), lost.length && `It was: ${lost.join(', ')}`].filter(Boolean).join(' ')
+    const isLoss = lost.length || kind === 'removed' || kind === 'gone'
+    const id = isLoss ? returned.noteLost(told.map(([guid, { was }]) => ({ guid, was }))) : undefined
     notify({ id, text, tone: 'yellow', click: () => show(told.map(([guid]) => guid)) })
   }
 

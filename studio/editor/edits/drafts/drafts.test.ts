@@ -435,7 +435,8 @@ test.each([
   void readAgain(drafts.readBetweenWrites(async () => rows))
   await pass(2 * PAUSE)
   expect([valueOf('a'), notices]).toEqual([then, []])
-  expect(requests.slice(2).map(sentIn)).toEqual(then === newest ? [`a=${newest}`] : [])
+  const writes = requests.slice(2).filter(({ path }) => path === 'blueprintactions/bulkunsaved')
+  expect(writes.map(sentIn)).toEqual(then === newest ? [`a=${newest}`] : [])
 })
 
 test.each<[what: string, ids: [left?: string, joined?: string], then: unknown, isTold: boolean, isLeaving?: boolean]>([
@@ -935,6 +936,14 @@ test('unsaved work that a restored snapshot replaces is told once, but not after
     expect.stringMatching(/^tomas went back/),
     expect.stringMatching(/^tomas went back/),
   ])
+
+  // In the same second the operator had saved it.
+  await change()
+  await hear('updated', 'system', ...names.map((guid) => block(guid, { value: 'mine' })))
+  await hear('updated', 'system', ...restored)
+  const saves = ['me', 'ines'].map((user) => ({ _meta: { created: 7 }, ...savedBy(user, ...names) }))
+  await requests.at(-1)!.answer(saves)
+  expect(notices.at(-1)).toMatch(/^ines went back .* “mine”/)
 })
 
 test('who has a refused edit in a new block hears by whom that was reset', async () => {
@@ -2060,4 +2069,29 @@ test('undo takes back what is still being made, not what was done before; a rese
   expect([standing(), count.mock.calls]).toEqual([[], []])
   const written = requests.at(-1)!.body.filter(({ is_removed }) => is_removed)
   expect(written.map(({ _meta }) => _meta.guid)).toEqual(['x'])
+})
+
+test('a block that a colleague removes right after it was wired here stays removed when the blocks are read again', async () => {
+  const { blocks, drafts, hear, requests, told } = setUp()
+  const [out, into] = [{ out_pins: [wire('b', 'o', 'i')] }, { in_pins: [wire('a', 'o', 'i')] }]
+  drafts.updateActions([block('a', out), block('b', into)])
+  await pass()
+  drafts.toldEdits.hear({ websocket_id: 'mine', message: told[0]!.message })
+  await requests[0]!.answer()
+  await hear('updated', 'system', block('a', out), block('b', into))
+
+  const by = { modified_user: 'ines' }
+  const theirs = [block('a', by), block('b', { ...by, is_removed: true })]
+  const none = hashOf('[]')
+  const edits = [
+    { guid: 'a', fields: { out_pins: none } },
+    { guid: 'b', fields: { in_pins: none, is_removed: hashOf('true') } },
+  ]
+  drafts.toldEdits.hear({ websocket_id: 'theirs', message: { blocks: edits } })
+  await hear('updated', 'theirs', ...theirs)
+  await drafts.readBetweenWrites(async () => theirs)
+  drafts.broadcastLeft({ websocket_id: 'theirs' })
+  await pass(20_000)
+  expect(requests).toHaveLength(1)
+  expect(blocks.records.get('b')!.is_removed).toBe(true)
 })

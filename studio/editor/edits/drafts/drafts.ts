@@ -24,7 +24,7 @@ import { createLateWrites } from './late-writes'
 import { createLeftWork } from './left-work'
 import { createPutBack } from './put-back'
 import { createPutOff } from './put-off'
-import { createReturnedTexts } from './returned-texts'
+import { createReturnedWork } from './returned-work'
 import { createStoreAction } from './store-action'
 import { createToldContributors } from './told-contributors'
 import { createToldEdits } from './told-edits'
@@ -63,7 +63,7 @@ export function createDrafts(options: DraftsOptions) {
   const contributors = createContributors(options)
   const toldContributors = createToldContributors(options, contributors)
   const authors = createAuthors({ ...options, contributors })
-  const returned = createReturnedTexts({ ...options, validation })
+  const returned = createReturnedWork({ ...options, validation })
   lifetime.own(blocks.onChange(returned.follow))
   const news = createColleagueNews({ ...options, validation, returned })
   const putOff = createPutOff({ ...options, news })

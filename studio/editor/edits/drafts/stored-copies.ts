@@ -25,7 +25,10 @@ const ON_ITS_WAY_MS = 20_000
  * The blocks as the cluster has them, and had them a moment ago. Colleagues send whole blocks, often without having
  * heard of each other's last edit; the earlier copies tell what in theirs is a change, and what is only old.
  */
-export function createStoredCopies(toldEdits: Pick<ToldEdits, 'begin' | 'isNewer' | 'note'>, clock = Date.now) {
+export function createStoredCopies(
+  toldEdits: Pick<ToldEdits, 'begin' | 'isNewer' | 'isSetIn' | 'note'>,
+  clock = Date.now,
+) {
   /** The copies of each block, the newest last. Blocks without a pending edit are soon forgotten. */
   const copies = new Map<string, StoredCopy[]>()
   /** The bases of the pending edits, by block. */
@@ -95,7 +98,10 @@ export function createStoredCopies(toldEdits: Pick<ToldEdits, 'begin' | 'isNewer
       if (late.length) return [theirs]
       if (isSettled) return []
       // No window made a save or a reset on a copy of its own.
-      return sender === undefined ? basesOf(key) : [...basesOf(key), ...givenUp.map(({ copy }) => copy)]
+      const older = sender === undefined ? basesOf(key) : [...basesOf(key), ...givenUp.map(({ copy }) => copy)]
+      // Whoever has set a list didn't begin with the same one.
+      const isSet = isList && toldEdits.isSetIn(theirs, sender, key, newest[key])
+      return isSet ? older.filter((one) => !isSameValue(one[key], theirs[key])) : older
     }
     const theirBase = findBase(theirs, newest, olderOf)
     return { theirBase, complete: theirBase === newest ? theirs : joinEdits(theirBase, theirs, newest) }

@@ -154,6 +154,16 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
       return theirTime < 0 || otherTime < 0 ? undefined : theirTime > otherTime
     },
 
+    /** Whether their copy is a write that has set this field, told after the other value was. */
+    isSetIn(theirs: Theirs, sender: unknown, key: string, other: unknown): boolean {
+      if (sender === undefined) return false
+      const edits = told.get(theirs._meta.guid) ?? []
+      const isTheirs = (one: unknown) =>
+        sender === UNHEARD ? typeof one === 'string' && !ownIds.has(one) : one === sender
+      const write = edits.findLastIndex((edit) => isTheirs(edit.sender) && !edit.isFound && isHeldBy(theirs, edit))
+      return write > lastSet(edits, key, other) && Object.hasOwn(edits[write]!.fields, key)
+    },
+
     /** Whether a window has told this value of a field after another one. Only where both were told. */
     isToldAfter(guid: string, key: string, value: unknown, other: unknown): boolean {
       const edits = told.get(guid) ?? []

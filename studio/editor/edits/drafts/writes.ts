@@ -55,7 +55,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   journal: Pick<Journal, 'isAsSaved' | 'rebase' | 'savePoint'>
   contributors: Pick<Contributors, 'noteAccepted' | 'noteJoined' | 'noteUndone'>
   news: AwaitedNews
-  toldEdits: Pick<ToldEdits, 'begin' | 'isNewer' | 'isSetByOthers' | 'note' | 'noteAccepted' | 'tell'>
+  toldEdits: Pick<ToldEdits, 'begin' | 'isNewer' | 'isSetByOthers' | 'isSetIn' | 'note' | 'noteAccepted' | 'tell'>
   /** The window still works on the cluster that these blocks are of, and for the same user. */
   isAtHome(): boolean
   isConnected(): boolean

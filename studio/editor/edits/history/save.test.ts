@@ -241,6 +241,18 @@ test('what was made and removed again is nothing to save, and goes along with th
   expect([...blocks.records.keys()]).toEqual(['hers', 'a'])
 })
 
+test('a save that a return to a snapshot has overtaken is no success', async () => {
+  const { asked, put, save, notices } = setUp()
+  put('a', undefined, 'saved')
+  put('a', 'me', 'mine')
+  const saving = save()
+  await pass()
+  put('a', undefined, 'saved')
+  asked[0]!.answer()
+  await saving
+  expect(notices).toEqual([])
+})
+
 test('only what the cluster stored counts as saved', async () => {
   const { asked, blocks, put, save, notices, own } = setUp({ held: ['held'] })
   for (const guid of ['a', 'held', 'full']) put(guid, 'me')

@@ -72,7 +72,7 @@ export function createSave(options: SaveOptions) {
     const changed = () => [...selfChangedActions].filter((guid) => !wanted || wanted.includes(guid))
     const recordsOf = (list: Iterable<string>) => [...list].flatMap((guid) => blocks.records.get(guid) ?? [])
     const pressed = changed()
-    const notStoredOf = followSaved(pressed, options)
+    const { isTakenBack, notStoredOf } = followSaved(pressed, options)
     let guids: readonly string[] = []
     for (let triesLeft = TRIES; triesLeft;) {
       if (!(await connection.open())) return sayLeft()
@@ -99,7 +99,11 @@ export function createSave(options: SaveOptions) {
         const others = othersWork(all, drafts, people)
         hub.emit('bp:save:started')
         const request = cluster.request('POST', path, { body: { guids: [...all], commit_message: '', revisions } })
-        const failed = settle(sent, await within(ANSWER_MS, request))
+        const answer = await within(ANSWER_MS, request)
+        const isOver = isTakenBack()
+        const failed = settle(sent, answer)
+        // The operator hears of that, and not of a success.
+        if (isOver) return
         return sayResult(await notStoredOf([...takenOver, ...failed]), others)
       } catch (error) {
         // If the blueprint is locked at a second try, the lock belongs to the first one.

@@ -11,7 +11,7 @@ interface SavedAlongOptions extends Pick<Foundation, 'blocks'> {
 
 /**
  * Remembers blocks as they are when Save is pressed. A colleague may go on with them before the save is there, and take
- * them along with their own. Answers a function that waits for that and says which blocks are still not stored.
+ * them along with their own.
  */
 export function followSaved(pressed: readonly string[], { blocks, journal }: SavedAlongOptions) {
   const earlier = new Map(
@@ -27,9 +27,14 @@ export function followSaved(pressed: readonly string[], { blocks, journal }: Sav
     return !isDraft(guid) && !(saved && isSameWork(saved, block))
   }
 
-  return async function notStoredOf(guids: readonly string[]): Promise<readonly string[]> {
-    for (let waited = 0; guids.some(isDraft) && waited < MOMENT_MS; waited += LOOK_MS)
-      await new Promise((resolve) => setTimeout(resolve, LOOK_MS))
-    return guids.filter((guid) => !isStored(guid))
+  return {
+    /** Waits for that, and says which of the blocks are still not stored. */
+    async notStoredOf(guids: readonly string[]): Promise<readonly string[]> {
+      for (let waited = 0; guids.some(isDraft) && waited < MOMENT_MS; waited += LOOK_MS)
+        await new Promise((resolve) => setTimeout(resolve, LOOK_MS))
+      return guids.filter((guid) => !isStored(guid))
+    },
+    /** All are as they were before: a colleague has reset them meanwhile, or gone back to a snapshot. */
+    isTakenBack: (): boolean => pressed.length > 0 && pressed.every((guid) => !isDraft(guid) && !isStored(guid)),
   }
 }

@@ -9,7 +9,7 @@ import type { ActionRecord } from '../../model/records'
 import type { Channel, Handler } from './channel'
 import type { LivePointers } from './live-pointers'
 
-export interface TypingOptions extends Pick<Foundation, 'blocks'> {
+export interface TypingOptions extends Pick<Foundation, 'blocks' | 'state'> {
   channel: Pick<Channel, 'tellOthers'>
   drafts: Pick<Drafts, 'storedCopy'>
   pointers: Pick<LivePointers, 'mark'>
@@ -33,7 +33,7 @@ const SHOWN_MS = 15_000
  * Shows what colleagues are typing into the value of a block. It never changes the block's record: that follows when
  * they have finished, as a draft.
  */
-export function createTyping({ blocks, channel, drafts, pointers, lifetime, noteActivity }: TypingOptions) {
+export function createTyping({ blocks, channel, drafts, pointers, lifetime, noteActivity, state }: TypingOptions) {
   const texts = shallowReactive(new Map<string, { readonly text: string; readonly from: string }>())
   const timers = new Map<string, ReturnType<typeof setTimeout>>()
   /** What the operator has typed last into each block. */
@@ -70,6 +70,8 @@ export function createTyping({ blocks, channel, drafts, pointers, lifetime, note
   }
 
   const stopFollowing = blocks.onChange((changes) => {
+    // The timeline shows the blocks of another day.
+    if (state.timelineMode) return
     changes.forEach(follow)
     changes.forEach(followOwn)
   })
@@ -94,7 +96,7 @@ export function createTyping({ blocks, channel, drafts, pointers, lifetime, note
   return {
     broadcastUserTyping,
     /** The text that somebody else is typing into a block. */
-    typedInto: (guid: string): string | undefined => texts.get(guid)?.text,
+    typedInto: (guid: string): string | undefined => (state.isPast ? undefined : texts.get(guid)?.text),
     drop(id: string): void {
       clearTimeout(timers.get(id))
       timers.delete(id)

@@ -1,0 +1,49 @@
+import type { BlockChange } from '../../ground/blocks'
+import type { Foundation } from '../../ground/foundation'
+import { firstText } from './colleague-news'
+import { setValues } from './join-edits'
+import { dismissDropped, type ValidationState } from './validation-state'
+
+/** What the operator has lost to somebody else, and the notice that tells of it. */
+interface LostWork {
+  readonly guid: string
+  /** The text that gave way. Missing where the whole block did. */
+  readonly was?: string
+  readonly notice: string
+}
+
+export type ReturnedWorkOptions = Pick<Foundation, 'hub' | 'state'> & { validation: ValidationState }
+
+/** Takes the news of lost work back once that is there again: after an undo, a reset, or typed anew. */
+export function createReturnedWork({ hub, state, validation }: ReturnedWorkOptions) {
+  let missing: readonly LostWork[] = []
+  let notices = 0
+
+  const isBackIn = ({ guid, before, after }: BlockChange, lost: LostWork): boolean => {
+    if (guid !== lost.guid || !after || after.is_removed) return false
+    if (lost.was === undefined) return !before || before.is_removed === true
+    return setValues(before, after).some(({ newValue }) => firstText([newValue]) === lost.was)
+  }
+
+  return {
+    /** Answers a name for the notice that tells of it. */
+    noteLost(works: readonly Omit<LostWork, 'notice'>[]): string {
+      const notice = `lost-work-${++notices}`
+      missing = [...missing, ...works.map((work) => ({ ...work, notice }))]
+      return notice
+    },
+
+    follow(changes: readonly BlockChange[]): void {
+      // The timeline shows the blocks of another day.
+      if (!missing.length || state.timelineMode) return
+      const back = missing.filter((lost) => changes.some((change) => isBackIn(change, lost)))
+      missing = missing.filter((lost) => !back.includes(lost))
+      for (const { guid, was, notice } of back) {
+        dismissDropped(validation, guid, was)
+        if (!missing.some((lost) => lost.notice === notice)) hub.emit('notifications:close', { id: notice })
+      }
+    },
+  }
+}
+
+export type ReturnedWork = ReturnType<typeof createReturnedWork>
