@@ -22,6 +22,8 @@ export interface VaultStatus {
   backend: string | null
   /** null: the host process could not be asked. */
   encrypted: boolean | null
+  /** Tokens are not encrypted only because the desktop's keyring is locked. */
+  isLocked?: boolean
 }
 
 /** One known cluster; `lastSeen` in milliseconds. */

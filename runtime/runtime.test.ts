@@ -539,6 +539,25 @@ test('the page of a new window hears the keyboard before anybody has pressed in 
   })
 })
 
+test('a page that is still loading below a message has the keyboard once that is answered', async () => {
+  const asked = new Promise<ServerResponse>((resolve) => (answers['/slow'] = (_, response) => resolve(response)))
+  const content = `<img src="http://127.0.0.1:${port}/slow"><script>onkeydown = ({ key }) => (document.title = key)</script>`
+  const opened = open('/a/home', {}, { '/a/home': content })
+  const picture = await asked
+  const [window] = studio.runtime.windows.all()
+  const answered = studio.runtime.dialogs.message({ kind: 'info', message: 'Locked', buttons: ['OK'] }, window)
+  const page = await look.frame('/a/home')
+  await page.parentFrame()!.waitForSelector('button:focus')
+  picture.end()
+  await opened
+  await page.page().keyboard.press('Escape')
+  await answered
+  await soon(async () => {
+    await page.page().keyboard.press('k')
+    expect(await page.title()).toBe('k')
+  })
+})
+
 test('the plus sign is one key to the menu, wherever the keyboard has it', async () => {
   const done: string[] = []
   const bigger = { label: 'Bigger', accelerator: 'Mod+Plus', click: () => void done.push('bigger') }

@@ -222,6 +222,7 @@ export interface Secrets {
   backend(): string | null
   encrypt(text: string): Uint8Array
   decrypt(bytes: Uint8Array): string
+  isRingLocked(): boolean // there is a keyring, and it gives no key
   isLocked(bytes: Uint8Array): boolean // the keyring holds the key of these, and doesn't give it
   outdated(bytes: Uint8Array): boolean // the key of these is worse kept than the one in use
   dropOldKey(): void // nothing is left that needs it

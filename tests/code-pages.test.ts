@@ -35,6 +35,7 @@ it('deploys what the cluster could build, and closes its window only when nothin
   await typeFirst(page, '/*mine*/')
   await button(page, 'Deploy').click()
   await page.getByText('This code was changed elsewhere').waitFor()
+  expect(await page.getByRole('alert').innerText()).toContain('// theirs')
   expect((await component('StockLevels')).component_code).toBe('// theirs')
 
   await cluster.control('fail', { method: 'POST', path: 'blueprints/deploy-selected', delay: 5000, times: 1 })

@@ -42,6 +42,7 @@ it('stores a core file that can work, over a newer one only when asked twice', a
   await cluster.asDemo(`blueprinttemplates/${guid}/reactroot`, { content: theirs }, 'PUT')
   await press(page, 'Save Changes')
   await page.getByText('The file has been changed since reading it.').waitFor()
+  expect(await page.getByRole('alert').innerText()).toContain(theirs)
   expect((await templateNamed('Customer portal')).reactroot).toBe(theirs)
   await press(page, 'Save Changes')
   await isSaved(page)

@@ -31,6 +31,11 @@ const fails = (): never => {
 test.each<[NodeJS.Platform, Partial<Secrets>, VaultStatus]>([
   ['darwin', { backend: fails }, { available: true, backend: null, encrypted: true }],
   ['linux', { backend: () => 'basic_text' }, { available: true, backend: 'basic_text', encrypted: false }],
+  [
+    'linux',
+    { backend: () => 'basic_text', isRingLocked: () => true },
+    { available: true, backend: 'basic_text', encrypted: false, isLocked: true },
+  ],
   ['linux', { backend: fails }, { available: true, backend: null, encrypted: false }],
   ['linux', { backend: () => 'kwallet6' }, { available: true, backend: 'kwallet6', encrypted: true }],
   ['win32', { backend: () => null, available: fails }, { available: false, backend: null, encrypted: false }],

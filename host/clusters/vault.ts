@@ -82,7 +82,7 @@ export function createVault(options: {
       const available = attempt(() => secrets.available(), false)
       // "basic_text" stores without protecting, and a Linux that can't name its store may be using just that.
       const encrypted = available && backend !== 'basic_text' && !(backend === null && platform === 'linux')
-      return { available, backend, encrypted }
+      return { available, backend, encrypted, ...(secrets.isRingLocked() && { isLocked: true }) }
     },
 
     list: () =>

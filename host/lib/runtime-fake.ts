@@ -96,6 +96,7 @@ export function createFakeRuntime({ workAreas = [{ x: 0, y: 0, width: 1920, heig
         Buffer.from(bytes)
           .map((byte) => byte ^ 0x5a)
           .toString(),
+      isRingLocked: () => false,
       isLocked: () => false,
       outdated: () => false,
       dropOldKey: () => {},

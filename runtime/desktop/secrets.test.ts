@@ -48,6 +48,18 @@ test('secrets outlive a keyring that comes and goes', async () => {
   expect(() => ringed.decrypt(late)).toThrow()
 })
 
+test.each([
+  ['NoStorageAccess', true],
+  ['PlatformFailure', false],
+])('a keyring that fails with %s is locked: %s', async (code, isLocked) => {
+  const folder = mkdtempSync(join(tmpdir(), 'kelm-secrets-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const ring = () => Promise.reject(Object.assign(new Error('no key'), { code }))
+  const { secrets, ready } = createSecrets({ ring, file: keyFile(join(folder, 'secrets.key')), backend: null })
+  await ready(noLog)
+  expect([secrets.isRingLocked(), secrets.backend()]).toEqual([isLocked, 'basic_text'])
+})
+
 test.each(['file', 'folder'])('a damaged key %s gives way to a new one', async (kind) => {
   const folder = mkdtempSync(join(tmpdir(), 'kelm-secrets-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))

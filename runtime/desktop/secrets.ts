@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { isObject } from '#libs/values'
 import type { Secrets } from '../types'
 
 /** A place for the key that secrets are encrypted with. */
@@ -72,6 +73,7 @@ export function createSecrets({
   const FROM_FILE = 2
   const keys = new Map<number, Buffer>()
   const current = () => (keys.has(FROM_RING) ? FROM_RING : FROM_FILE)
+  let isRingLocked = false
 
   const keyIn = async (place: KeyPlace, create: boolean, log: Log) => {
     const kept = await place.read()
@@ -108,6 +110,7 @@ export function createSecrets({
       decipher.setAuthTag(bytes.subarray(tag, body))
       return decipher.update(bytes.subarray(body), undefined, 'utf8') + decipher.final('utf8')
     },
+    isRingLocked: () => isRingLocked,
     isLocked: (bytes) => bytes[0] === FROM_RING && !keys.has(FROM_RING),
     outdated: (bytes) => bytes[0] === FROM_FILE && current() === FROM_RING,
     dropOldKey() {
@@ -118,12 +121,21 @@ export function createSecrets({
   return {
     secrets,
     async ready(log: Log): Promise<void> {
-      const keep = async (from: number, load: () => Promise<Buffer | null>, warn: boolean) => {
-        const key = await load().catch((error: unknown) => void (warn && log('no key for secrets:', error)))
+      const keep = async (from: number, load: () => Promise<Buffer | null>, failed: (error: unknown) => void) => {
+        const key = await load().catch(failed)
         if (key) keys.set(from, key)
       }
-      await keep(FROM_RING, async () => keyIn(await ring(), true, log), false)
-      await keep(FROM_FILE, () => keyIn(file, !keys.has(FROM_RING), log), true)
+      await keep(
+        FROM_RING,
+        async () => keyIn(await ring(), true, log),
+        // Where there is no keyring at all, the code is another one.
+        (error) => void (isRingLocked = isObject(error) && error.code === 'NoStorageAccess'),
+      )
+      await keep(
+        FROM_FILE,
+        () => keyIn(file, !keys.has(FROM_RING), log),
+        (error) => log('no key for secrets:', error),
+      )
     },
   }
 }

@@ -4,7 +4,7 @@ import type { Tell } from './page'
 export function shellFrames(tell: Tell) {
   const frames = new Map<number, HTMLIFrameElement>()
   let stage: ShadowRoot
-  /** The page that had the keyboard last. */
+  /** The page that had the keyboard last, or was given it while a message box or menu kept it. */
   let last: Element | null = null
   addEventListener('blur', () => (last = stage.activeElement ?? last))
 
@@ -43,13 +43,14 @@ export function shellFrames(tell: Tell) {
     /** Gives the keyboard to a page that has just come into its frame: the one before would keep it from the page. */
     focus(id: number) {
       const frame = frames.get(id)
+      last = frame ?? last
       frame?.blur()
       frame?.focus()
     },
     /** Remembers which page has the keyboard; calling the answer gives it back, with the cursor where it was. */
     keepFocus() {
-      const before = stage.activeElement ?? last
-      return () => before instanceof HTMLElement && before.focus()
+      last = stage.activeElement ?? last
+      return () => last instanceof HTMLElement && last.focus()
     },
     /** Where the frame lies in the window. */
     place(id: number) {

@@ -102,7 +102,14 @@ function dayStart(buckets: readonly StatsBucket[]): StatsBucket | undefined {
   return buckets.find(({ key_as_string: day }, i) => steps[i] === step && day !== buckets[i - 1]?.key_as_string)
 }
 
-/** The time zone in which the cluster wrote these labels, as "UTC+1"; empty if it is this machine's. */
+/** Names a clock, as "UTC+1", where it differs from another one. Both are in minutes ahead of UTC. */
+export function clockBeside(other: number, ahead: number): string {
+  if (ahead === other) return ''
+  const [hours, minutes] = [Math.floor(Math.abs(ahead) / 60), Math.abs(ahead) % 60]
+  return ahead === 0 ? 'UTC' : `UTC${ahead < 0 ? '−' : '+'}${hours}${minutes ? `:${minutes}` : ''}`
+}
+
+/** The time zone in which the cluster wrote these labels; empty if it is this machine's. */
 export function foreignClock(buckets: readonly StatsBucket[]): string {
   const [, hour, minute = 0] = /^(\d\d)(?::(\d\d))?$/.exec(textOf(buckets[0]?.key_as_string)) ?? []
   const start = new Date(Number((hour ? buckets[0] : dayStart(buckets))?.key))
@@ -111,7 +118,5 @@ export function foreignClock(buckets: readonly StatsBucket[]): string {
   // Time zones are between ten hours behind UTC and fourteen ahead.
   const wrapped = (minutes: number) => ((minutes + 600 + 2 * DAY_MINUTES) % DAY_MINUTES) - 600
   const ahead = wrapped(60 * Number(hour ?? 0) + Number(minute) - 60 * start.getUTCHours() - start.getUTCMinutes())
-  if (ahead === wrapped(-start.getTimezoneOffset())) return ''
-  const [hours, minutes] = [Math.floor(Math.abs(ahead) / 60), Math.abs(ahead) % 60]
-  return ahead === 0 ? 'UTC' : `UTC${ahead < 0 ? '−' : '+'}${hours}${minutes ? `:${minutes}` : ''}`
+  return clockBeside(wrapped(-start.getTimezoneOffset()), ahead)
 }

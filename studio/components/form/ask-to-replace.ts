@@ -20,6 +20,12 @@ export const contestedFields = (stored: Row, before: Row, changed: Row): string[
     return value !== textOf(before[name]) && value !== textOf(changed[name])
   })
 
+/** Refuses to replace long texts of a colleague until the operator saves again, and shows them to compare. */
+export function refuseToReplace(theirs: Row, names: readonly string[], message: string): never {
+  const lines = names.map((name) => `Their ${name}:\n${textOf(theirs[name]) || '(empty)'}`)
+  throw new Refused(message, undefined, undefined, lines)
+}
+
 /** A value as forms show it, unless they have names for it. */
 export function shownValue(value: unknown): string | undefined {
   if (typeof value === 'boolean') return value ? 'Yes' : 'No'

@@ -36,6 +36,7 @@ export const SessionStore = {
       available: status?.available === true,
       backend: status?.backend ?? null,
       encrypted: typeof status?.encrypted === 'boolean' ? status.encrypted : null,
+      isLocked: status?.isLocked,
       backing: 'vault',
     }
   },

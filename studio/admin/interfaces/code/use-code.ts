@@ -1,4 +1,4 @@
-import { Refused } from '#components/form/refusal'
+import { refuseToReplace } from '#components/form/ask-to-replace'
 import { othersHaveWritten } from '#components/form/save-beside-others'
 import { useForm } from '#components/form/use-form'
 import { watch } from 'vue'
@@ -24,7 +24,7 @@ export function useCode<Draft extends { code: string }, Fields extends object>(o
     const stored = JSON.stringify(collect(draft))
     if (known.has(stored)) return
     known.add(stored)
-    throw new Refused(NEWER)
+    refuseToReplace({ ...draft }, ['code'], NEWER)
   }
 
   const form = useForm<Draft, Fields>({

@@ -66,6 +66,7 @@ it.each([
 ])("replaces a colleague's %s only when asked twice", async (_, theirs, mine) => {
   keep(theirs, 3)
   expect(await save(mine)).toContain('changed since reading it')
+  expect(form.refusal!.lines).toEqual([expect.stringContaining('theirs')])
   expect(stored).toMatchObject(theirs)
   expect(await save({})).toBeUndefined()
   expect(stored).not.toMatchObject(theirs)
@@ -93,6 +94,7 @@ it.each([
 ])("keeps a colleague's %s where only the other was changed", async (_, theirs, mine) => {
   keep(theirs, 3)
   await save(mine)
+  expect(form.refusal!.lines).toEqual([])
   expect(await save({})).toBeUndefined()
   expect(stored).toMatchObject(theirs)
   expect(Object.values(stored)).toContain('mine')

@@ -1,3 +1,4 @@
+import { contestedFields, refuseToReplace } from '#components/form/ask-to-replace'
 import { Refused } from '#components/form/refusal'
 import { othersHaveWritten } from '#components/form/save-beside-others'
 import { useForm } from '#components/form/use-form'
@@ -49,7 +50,8 @@ export function useFile<Draft extends { code: string }>(options: FileOptions<Dra
     told = draftOf(stored)
     // Where nothing was changed here, the colleague's values stay.
     form.take(told)
-    throw new Refused(NEWER)
+    const theirs = { ...told }
+    return refuseToReplace(theirs, contestedFields(theirs, { ...before }, { ...form.draft }), NEWER)
   }
 
   const form = useForm<Draft, Draft>({
