@@ -387,7 +387,7 @@ export function createWindow({
     },
   }
   main.stage = stageOf(main)
-  main.on('loaded', async () => {
+  main.on('parsed', async () => {
     const { place } = main
     // An operator who types in the page already keeps the keyboard there.
     if (place && !(await hasKeyboard(place.frames, place.frame))) main.focus()

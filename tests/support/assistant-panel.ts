@@ -26,10 +26,15 @@ export async function openPanel(programs: readonly Program[]) {
   const cluster = await startCluster(ownAddress())
   const studio = await startStudio(data, { program: 'dev-host.js', env: { KELM_STUDIO_HOME: home } })
   let page = (await studio.open(cluster, 'home')) as Frame
-  await page.locator('#app h1').first().waitFor()
-  await page.page().keyboard.press('Control+j')
 
   const press = (key: string) => page.page().keyboard.press(key)
+  async function open(): Promise<void> {
+    await page.locator('#app h1').first().waitFor()
+    // On a busy machine a page gets the keyboard a moment after it shows.
+    await page.waitForFunction(() => document.hasFocus())
+    await press('Control+j')
+  }
+  await open()
   const button = (name: string, frame = page) => frame.getByRole('button', { name, exact: true })
 
   async function goTo(route: string): Promise<void> {
@@ -40,8 +45,7 @@ export async function openPanel(programs: readonly Program[]) {
   /** As with the menu's Reload. The panel is open again then. */
   async function loadAgain(): Promise<void> {
     await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())])
-    await page.locator('#app h1').first().waitFor()
-    await press('Control+j')
+    await open()
   }
   async function switchTo(engine: EngineId): Promise<void> {
     await page.getByRole('button', { name: /^Runs on/ }).click()

@@ -28,7 +28,7 @@ import { createEngineChoice, type EngineEntry, type WantedChoice } from './engin
 import { createEngineQuestions } from './engine-questions'
 import { createHelperStart, type HelperTools } from './helper-start'
 import { createHelpers, type Helpers } from './helpers'
-import { writableIn } from './lane'
+import { leftIn, writableIn } from './lane'
 import { createLanes, type Lanes } from './lanes'
 import { createMessages, type SaidByPage } from './messages'
 import { engineLines, preambleFor } from './preamble'
@@ -286,7 +286,7 @@ export function createAssistant(options: AssistantOptions) {
   function letGoOfOld(cluster: string): void {
     for (const { id, updatedAt } of records.list(cluster)) {
       if (now() - updatedAt <= KEPT_MS || runner.isLive(id)) continue
-      lanes.letGo(cluster, id, records.lane(cluster, id)?.drafts ?? [])
+      lanes.letGo(cluster, id, leftIn(records.lane(cluster, id)))
       void runner.forgetFiles(cluster, id)
     }
   }
@@ -374,11 +374,11 @@ export function createAssistant(options: AssistantOptions) {
       }
     },
 
-    /** Looks whether the drafts that its helpers have left are still there. Events tell of those that aren't. */
+    /** Looks whether the drafts that its helpers have left are still there, or again. Events tell of what has changed. */
     checkLanes(cluster: string, lead: string): boolean {
-      const drafts = records.helpersOf(cluster, lead).flatMap((id) => records.lane(cluster, id)?.drafts ?? [])
-      void lanes.lookAgain(cluster, drafts)
-      return drafts.length > 0
+      const left = records.helpersOf(cluster, lead).flatMap((id) => leftIn(records.lane(cluster, id)))
+      void lanes.lookAgain(cluster, left)
+      return left.length > 0
     },
 
     isDraftTaken: async (cluster: string, conversation: string, blueprint: string): Promise<boolean> =>

@@ -172,7 +172,7 @@ export function createHelperStart(options: HelperStartOptions) {
       const { title, badge, shared, blueprints: share } = job
       // At work already: should the studio end before its engine has started, it is told of all the same.
       const lane = { lead, title, badge, shared, share, engine, batch, index, seen, working: true }
-      const id = records.create(cluster, `conv-${options.randomId()}`, { ...lane, created: [], drafts: [] })
+      const id = records.create(cluster, `conv-${options.randomId()}`, { ...lane, created: [], drafts: [], lost: [] })
       lanes.hold(cluster, id, share)
       plans.propose(id, planForJob(job, share))
       plans.approve(id, { publishWhenReady: publishes })

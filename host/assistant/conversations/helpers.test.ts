@@ -178,6 +178,24 @@ test('a lead hears of drafts that others have ended since, and takes none for su
   expect(ends()).toHaveLength(2)
 })
 
+test('a draft that went with its blueprint is offered again once that is restored', async () => {
+  const { world, studio, handOut } = start()
+  const { lead, helpers } = await handOut(job('Orders', `stage ${A}\nstage ${B}`, A, B))
+  async function look(state: string, ...left: string[]): Promise<void> {
+    const count = heard(world, 'lane-ended').length
+    studio().checkLanes(CLUSTER, lead)
+    await vi.waitFor(() => expect(heard(world, 'lane-ended')).toHaveLength(count + 1))
+    expect(heard(world, 'lane-ended').at(-1)).toMatchObject({ state, changed: left.map((guid) => ({ guid })) })
+  }
+  world.removed.add(A)
+  await look('changed', B)
+  world.removed.add(B)
+  await look('question')
+  world.removed.clear()
+  await look('changed', B, A)
+  expect(await studio().publishLanes(CLUSTER, lead, helpers)).toMatchObject({ published: 2 })
+})
+
 test('a draft that a colleague takes over as its publish begins is not asked about, and its lane says so', async () => {
   const { world, studio, handOut } = start()
   const { lead, helpers } = await handOut(job('Orders', `stage ${A}`, A))

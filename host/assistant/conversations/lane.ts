@@ -32,6 +32,8 @@ export interface Lane {
   share: string[]
   created: string[]
   drafts: string[]
+  /** Those that were removed with its draft on them. It is back once they are restored. */
+  lost: string[]
   /** Somebody else has ended the draft on which it was at work. */
   draftGone: boolean
   /** Something that it has changed is published. */
@@ -40,6 +42,9 @@ export interface Lane {
 
 /** The blueprints that its helper may change. */
 export const writableIn = ({ share, created }: Lane): string[] => [...share, ...created]
+
+/** The blueprints on which its helper has left a draft, the removed ones included. */
+export const leftIn = (lane: Lane | null): string[] => (lane ? [...lane.drafts, ...lane.lost] : [])
 
 /** The text as one line. What is cut ends in a sign that it goes on. */
 export function shortLine(value: unknown, longest: number): string {
@@ -60,8 +65,9 @@ function guidsIn(value: unknown): string[] | null {
 export function readLane(value: unknown): Lane | null {
   if (!isObject(value) || !isConversationId(value.lead)) return null
   const title = shortLine(value.title, 120)
-  const [share, created, drafts] = [guidsIn(value.share), guidsIn(value.created), guidsIn(value.drafts)]
-  if (!title || !share || !created || !drafts) return null
+  const [share, created] = [guidsIn(value.share), guidsIn(value.created)]
+  const [drafts, lost] = [guidsIn(value.drafts), guidsIn(value.lost)]
+  if (!title || !share || !created || !drafts || !lost) return null
   const { index, state } = value
   return {
     lead: value.lead,
@@ -80,6 +86,7 @@ export function readLane(value: unknown): Lane | null {
     share,
     created,
     drafts,
+    lost,
     draftGone: value.draftGone === true,
     live: value.live === true,
   }

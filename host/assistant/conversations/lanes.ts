@@ -7,7 +7,7 @@ import type { Logger } from '../../lib/types'
 import type { OwnCounts } from '../gate/cluster-reads'
 import type { Grant } from '../gate/grants'
 import { closingSummary } from './helper-summary'
-import { writableIn } from './lane'
+import { leftIn, writableIn } from './lane'
 import type { Records } from './records'
 import type { Runner } from './runner'
 
@@ -117,6 +117,7 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
     // The next message may have reached it by now.
     const goesOn = atWork.get(helper) !== work
     const drafts = changed.map(({ guid }) => guid)
+    const lost = looked.filter((_, at) => work.staged && counts[at]?.gone)
     const isTaken = work.staged && counts.some((one) => one?.taken)
     const draftGone = isTaken && !drafts.length && !work.published.size
     const lane = records.lane(cluster, helper)
@@ -125,7 +126,7 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
     // Also what it has published before: a later answer takes nothing back.
     const live = lane.live || work.published.size > 0
     const [state, answer] = [stateOf(end, changed, live), work.said.trim().slice(0, ANSWER_CHARS)]
-    records.setLane(cluster, helper, { drafts, draftGone, live, reported: true, working: goesOn, state, answer })
+    records.setLane(cluster, helper, { drafts, lost, draftGone, live, reported: true, working: goesOn, state, answer })
     if (!goesOn) atWork.delete(helper)
     const result = { state, changed, ...(draftGone && { draftGone }), tested: work.tested, answer }
     emit(cluster, lane.lead, { type: 'lane-ended', helper, ...result, published: [...work.published] })
@@ -153,23 +154,30 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
 
   /** These drafts of the helper's are published or gone. */
   function letGo(cluster: string, helper: string, blueprints: readonly string[]): void {
-    const drafts = records.lane(cluster, helper)?.drafts ?? []
-    const left = drafts.filter((guid) => !blueprints.includes(guid))
-    if (left.length < drafts.length) records.setLane(cluster, helper, { drafts: left })
+    const lane = records.lane(cluster, helper)
+    if (!lane || !leftIn(lane).some((guid) => blueprints.includes(guid))) return
+    const [drafts, lost] = [lane.drafts, lane.lost].map((all) => all.filter((guid) => !blueprints.includes(guid)))
+    records.setLane(cluster, helper, { drafts, lost })
   }
 
-  /** The operator or a colleague may have ended by hand what an idle helper has left. */
+  /** The operator or a colleague may have ended by hand what an idle helper has left, or removed or restored its place. */
   async function lookAt(cluster: string, helper: string): Promise<void> {
-    const drafts = records.lane(cluster, helper)?.drafts ?? []
-    const counts = await countsOn(cluster, helper, drafts)
+    const looked = leftIn(records.lane(cluster, helper))
+    const counts = await countsOn(cluster, helper, looked)
     const lane = records.lane(cluster, helper)
     if (!lane || isClosed || atWork.has(helper) || publishing.has(helper)) return
-    const changed = drafts.flatMap((guid, at) => (lane.drafts.includes(guid) && changeIn(guid, counts[at]!)) || [])
-    if (changed.length === lane.drafts.length) return
+    const left = leftIn(lane)
+    const lost = looked.filter((guid, at) => left.includes(guid) && (counts[at]?.gone ?? lane.lost.includes(guid)))
+    const changed = looked.flatMap((guid, at) =>
+      left.includes(guid) && !lost.includes(guid) ? (changeIn(guid, counts[at]!) ?? []) : [],
+    )
+    const drafts = changed.map(({ guid }) => guid)
+    if (String(drafts) === String(lane.drafts)) return
     const draftGone = !changed.length
     const before = lane.state ?? 'stopped'
-    const state = draftGone && before === 'changed' ? 'question' : before
-    records.setLane(cluster, helper, { drafts: changed.map(({ guid }) => guid), draftGone, state })
+    const [from, to] = draftGone ? (['changed', 'question'] as const) : (['question', 'changed'] as const)
+    const state = before === from ? to : before
+    records.setLane(cluster, helper, { drafts, lost, draftGone, state })
     const result = { state, changed, draftGone, tested: false, answer: lane.answer }
     emit(cluster, lane.lead, { type: 'lane-ended', helper, ...result, published: [] })
   }
@@ -230,7 +238,7 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
     async lookAgain(cluster: string, blueprints: readonly string[]): Promise<void> {
       const idle = records
         .lanes(cluster)
-        .filter(({ id, lane }) => !atWork.has(id) && lane.drafts.some((guid) => blueprints.includes(guid)))
+        .filter(({ id, lane }) => !atWork.has(id) && leftIn(lane).some((guid) => blueprints.includes(guid)))
       await Promise.all(idle.map(({ id }) => inTurn(() => lookAt(cluster, id), id)))
     },
 

@@ -27,6 +27,8 @@ interface Reads extends Pick<
 export interface OwnCounts extends PublishCounts {
   /** Somebody else has published, discarded or changed something that it had staged. */
   taken: boolean
+  /** The blueprint is removed, and all drafts with it. */
+  gone: boolean
 }
 
 /** What the gate decides by is read from the cluster, as the conversation itself sees it, and never told by a model. */
@@ -63,10 +65,9 @@ export function createClusterReads({
   }
   async function ownCounts(grant: Grant, blueprintGuid: string): Promise<OwnCounts | null> {
     const { staged, taken, gone } = await ask(grant, 'staged_status', { blueprintGuid })
-    // Drafts go with their blueprint.
-    if (gone === true) return { ...publishCounts([]), taken: true }
+    if (gone === true) return { ...publishCounts([]), taken: true, gone }
     if (!Array.isArray(staged)) return null
-    return { ...publishCounts(staged), taken: Array.isArray(taken) && taken.length > 0 }
+    return { ...publishCounts(staged), taken: Array.isArray(taken) && taken.length > 0, gone: false }
   }
   const tagOn = ({ cluster }: Grant) => ownAgentTag(usernameOf(cluster))
 

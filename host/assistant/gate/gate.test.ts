@@ -45,13 +45,14 @@ test('reads run without a plan; a started plan covers what it names, and asks ab
   expect(await outcome('studio_step', { step: 3 })).toContain('steps 1 to 2')
 })
 
-test('a call that only tells what it would change is no change in the conversation', async () => {
+test('a step is called a change if it is one, whatever the name of its tool says', async () => {
   const { call, plan, events } = startGate()
   await plan({ create: ['Returns'] })
   await call('create_blueprint', { title: 'Returns' })
   await call('create_blueprint', { title: 'Returns', confirm: true })
+  for (const action of ['list', 'restore']) await call('blueprint_snapshot', { blueprintGuid: A, action })
   const steps = events.flatMap((event) => (event.type === 'tool-finished' ? event.tool : []))
-  expect(steps).toEqual(['dry_run', 'create_blueprint'])
+  expect(steps).toEqual(['dry_run', 'create_blueprint', 'blueprint_snapshot', 'undo_last_apply'])
 })
 
 test('a publish is asked about with the draft that is there, and runs once, for that draft alone', async () => {

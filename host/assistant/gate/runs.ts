@@ -60,6 +60,12 @@ export function hasWorked(result: ToolResult, said = jsonOf(result)): boolean {
   )
 }
 
+/** What a step is called where the name of its tool would tell of something else. */
+function stepName(name: string, args: Arguments): string {
+  if (isDryRun(name, args)) return 'dry_run'
+  return name === 'blueprint_snapshot' && args.action === 'restore' ? 'undo_last_apply' : name
+}
+
 export interface RunOptions {
   agentHost: Pick<AgentHost, 'callTool'>
   plans: Plans
@@ -195,9 +201,7 @@ export function createRuns(options: RunOptions) {
     const isWrite = cls === STAGE || cls === LIVE
     const stopIfStopped = () => refuseStopped({ grant, cls, epoch })
 
-    // The name of the tool would say that something was changed.
-    const step = isDryRun(name, request.args) ? { ...request, name: 'dry_run' } : request
-    return shown(grant, step, async () => {
+    return shown(grant, { ...request, name: stepName(name, request.args) }, async () => {
       let { args } = request
       const call = async () => {
         stopIfStopped()

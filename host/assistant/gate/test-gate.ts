@@ -11,11 +11,11 @@ import { textResult } from './runs'
 export const guid = (letter: string): string => `${letter.repeat(64)}a00`
 
 const ARGUMENTS =
-  'blueprintGuid title name method path dir macros calls confirm body actionGuids guids expect_cluster confirm_prod expected_update_hashes query cascade replace_draft'.split(
+  'blueprintGuid action title name method path dir macros calls confirm body actionGuids guids expect_cluster confirm_prod expected_update_hashes query cascade replace_draft'.split(
     ' ',
   )
 const NAMES =
-  'get_flow storage_query bp_pull bp_push stage_flow discard_staged publish_staged apply_flow delete_actions create_blueprint create_storage simulate_flow run_production call_endpoint'.split(
+  'get_flow storage_query bp_pull bp_push stage_flow discard_staged publish_staged apply_flow delete_actions create_blueprint blueprint_snapshot create_storage simulate_flow run_production call_endpoint'.split(
     ' ',
   )
 const TOOLS: ToolDefinition[] = NAMES.map((name) => ({

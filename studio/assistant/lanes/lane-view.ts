@@ -2,7 +2,7 @@ import { DRAFT_GONE, type LaneState } from '#libs/assistant/events'
 import type { Lane, Transcript } from '../transcript/items'
 import { laneUnpublished } from '../transcript/lanes'
 import { toolKindLabel } from '../transcript/tool-sentences'
-import { workLine } from '../transcript/work-texts'
+import { ASKING, workLine } from '../transcript/work-texts'
 
 export interface LaneView {
   state: 'starting' | 'running' | 'waiting' | LaneState
@@ -59,7 +59,7 @@ export function laneView(lane: Lane, transcript: Transcript | null, isPublishing
     return {
       ...atWork,
       state: 'waiting',
-      line: transcript.busy ? 'Asking you before its next step' : 'Asking you a question',
+      line: transcript.busy ? ASKING : 'Asking you a question',
       chips: [...chips, { text: 'waiting for you', tone: 'wait' }],
     }
   if (transcript?.busy || (!lane.result && !transcript?.ended)) {

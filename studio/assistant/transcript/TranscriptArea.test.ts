@@ -2,6 +2,7 @@
 import { updatesOf } from '#core/blueprints/blueprint-channel'
 import { ClusterSocket } from '#core/cluster/cluster-socket'
 import { eventhub } from '#core/events/eventhub'
+import type { Approval } from '#libs/assistant/approvals'
 import type { NewEvent } from '#libs/assistant/events'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { computed, createApp, h, provide, ref, type App } from 'vue'
@@ -119,15 +120,24 @@ test('tells what is going on, when that takes long, and offers to stop it', asyn
   document.querySelector<HTMLElement>('.doing button')!.click()
   expect(dock.messages.stop).toHaveBeenCalled()
   // Work tells it on its own row.
-  await hear({ type: 'tool-started', id: '1', tool: 'get_flow' })
+  const step = { id: '1', tool: 'get_flow' }
+  await hear({ type: 'tool-started', ...step })
   expect([line(), rows().at(-1)]).toEqual(['', expect.stringContaining('Reading the flow')])
+  const approval = { id: 'x', kind: 'publish' } as Approval
+  await hear({ type: 'tool-finished', ...step, ok: true }, { type: 'approval-needed', approval })
+  expect([line(), rows().at(-1)]).toEqual(['', expect.stringContaining('Asking you before its next step')])
+  await hear({ type: 'approval-settled', id: 'x', decision: 'declined' })
+  expect([line(), rows().at(-1)]).toEqual(['', expect.stringContaining('Thinking')])
 })
 
-test('a draft that a colleague has ended is not offered to be published', async () => {
+test.each([
+  ['a draft that a colleague has ended is not offered to be published', 'stage_flow', 'Publish'],
+  ['a publish is not offered to be undone once its blueprint was removed', 'publish_staged', 'Undo'],
+])('%s', async (_, tool, offer) => {
   const blueprint = `${'a'.repeat(64)}b01`
-  const step = { id: '1', tool: 'stage_flow', blueprint }
+  const step = { id: '1', tool, blueprint }
   vi.spyOn(ClusterSocket, 'subscribe').mockResolvedValue()
-  vi.spyOn(ClusterSocket, 'request').mockResolvedValue({} as never)
+  const request = vi.spyOn(ClusterSocket, 'request').mockResolvedValue({} as never)
   const { bridge, script } = createScriptedBridge({ refusals })
   vi.stubGlobal('kelmDesktop', bridge)
   const offers = () => document.querySelector('.bp-card footer')?.textContent ?? ''
@@ -138,8 +148,9 @@ test('a draft that a colleague has ended is not offered to be published', async 
     { type: 'turn-done', ok: true, stopped: false },
   ]
   await hear(...work)
-  expect(offers()).toContain('Publish')
+  expect(offers()).toContain(offer)
   script.answers.assistantDraftTaken = true
+  request.mockRejectedValue(new Error('DOCUMENT_NOT_FOUND'))
   eventhub.emit('broadcast', { channel_id: updatesOf(blueprint), event: 'deploy' })
   await vi.advanceTimersByTimeAsync(1000)
   expect(offers()).toBe('')

@@ -33,6 +33,7 @@ export interface Lane {
   title: string
   badge: string
   shared: boolean
+  /** Those of its job, and those on which it has left a draft since. */
   blueprints: string[]
   /** Null while the helper has not ended yet. */
   result: {

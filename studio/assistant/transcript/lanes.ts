@@ -58,6 +58,7 @@ export function endLane(transcript: Transcript, event: AssistantEvents['lane-end
     }
     const before = lane.published.filter((guid) => !again.has(guid))
     lane.published = [...new Set([...before, ...listOf(event.published).filter(isGuid)])]
+    lane.blueprints = [...new Set([...lane.blueprints, ...again])]
   })
 }
 

@@ -166,4 +166,5 @@ export const toolLabel = (name: unknown): string =>
 export const makesChange = (tool: string): boolean => kindOf(tool) === 'stage' || kindOf(tool) === 'change'
 export const stagesDraft = (tool: string): boolean => kindOf(tool) === 'stage' && tool !== 'discard_staged'
 export const publishes = (tool: string): boolean => tool === 'publish_staged'
+export const takesBack = (tool: string): boolean => tool === 'undo_last_apply'
 export const endsDraft = (tool: string): boolean => publishes(tool) || tool === 'discard_staged'

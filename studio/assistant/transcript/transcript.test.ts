@@ -4,9 +4,9 @@ import { expect, test } from 'vitest'
 import { contextPercent } from './engine-words'
 import type { Item, Transcript } from './items'
 import { laneUnpublished, lanesToPublish } from './lanes'
-import { endsDraft, publishes, stagesDraft } from './tool-sentences'
+import { endsDraft, publishes, stagesDraft, takesBack } from './tool-sentences'
 import { addUserMessage, applyAssistantEvent, newTranscript, refuseUserMessage, rowsWithCards } from './transcript'
-import { lastTurnDrafts, planRows, workDuration, workNow, workSummary } from './work'
+import { lastTurnDrafts, planRows, UNDO, workDuration, workNow, workSummary } from './work'
 import { doneLine, planNote, workTitle } from './work-texts'
 
 const guid = (letter: string) => `${letter.repeat(64)}a01`
@@ -281,9 +281,19 @@ test.each<[string, NewEvent[], object]>([
     [...stage('1', A), ...publish('2', A), done, user('r')],
     { drafts: [], published: null, unchecked: false },
   ],
+  [
+    'tried in vain to undo',
+    [...publish('1', A), done, user(UNDO), start('2', 'undo_last_apply', A), finish('2', 'undo_last_apply', false)],
+    { drafts: [], published: A, unchecked: true },
+  ],
+  [
+    'undone',
+    [...publish('1', A), done, user(UNDO), start('2', 'undo_last_apply', A), finish('2', 'undo_last_apply')],
+    { drafts: [], published: null, unchecked: false },
+  ],
 ])('what the last turn has left: %s', (_name, events, expected) => {
   const transcript = play([user('q'), ...events])
-  expect(lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes })).toEqual(expected)
+  expect(lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes, takesBack })).toEqual(expected)
 })
 
 const refuse = (kind: ApprovalKind): NewEvent[] => [asks('x', kind), settled('x', 'declined')]
@@ -303,7 +313,7 @@ test.each(['declined', 'expired'] as const)('a draft whose publishing was %s say
     done,
   ])
   expect(rows(transcript)).toEqual(['q', 'done: 1', '"Ready."', 'r', 'done: 2', '"It is live."', 'card a'])
-  expect(lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes }).drafts).toEqual([A])
+  expect(lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes, takesBack }).drafts).toEqual([A])
 })
 
 const step = (index: number): NewEvent => ({ type: 'plan-step', index })

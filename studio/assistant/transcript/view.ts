@@ -2,7 +2,7 @@ import { ClusterInfo } from '#core/cluster/cluster-info'
 import { computed, inject, nextTick, shallowRef, watch, type InjectionKey } from 'vue'
 import type { Dock } from '../dock/dock'
 import { engineWords, uncheckedPublishNote } from './engine-words'
-import { endsDraft, publishes, stagesDraft } from './tool-sentences'
+import { endsDraft, publishes, stagesDraft, takesBack } from './tool-sentences'
 import { rowsWithCards } from './transcript'
 import { lastTurnDrafts } from './work'
 
@@ -15,7 +15,9 @@ export function createView(dock: Dock) {
   const isResting = thread.read(
     ({ transcript: { busy, questions }, isStarting }) => !busy && !questions.length && !isStarting,
   )
-  const lastTurn = thread.read(({ transcript }) => lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes }))
+  const lastTurn = thread.read(({ transcript }) =>
+    lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes, takesBack }),
+  )
   const published = computed(() => (isResting.value ? lastTurn.value.published : null))
 
   /** The blueprint whose card shows a live preview. */

@@ -47,9 +47,12 @@ export function stepCount(work: Work): string {
   return `${steps} step${steps === 1 ? '' : 's'}${failed ? `, ${failed} did not work` : ''}`
 }
 
-/** What running work is at. */
-export function workLine(work: Work): string {
+export const ASKING = 'Asking you before its next step'
+
+/** What running work is at. `isAsking`: it waits for an answer of the operator's. */
+export function workLine(work: Work, isAsking = false): string {
   const doing = workNow(work)
+  if (isAsking && !(doing && 'tool' in doing)) return ASKING
   if (!doing) return 'Thinking'
   return 'note' in doing ? doing.note : doingSentence(doing.tool)
 }

@@ -152,16 +152,25 @@ export interface LastTurn {
 }
 type ToolTest = (tool: string) => boolean
 
+/** What the card of a published blueprint says for the operator. */
+export const UNDO = 'Undo that publish'
+
 /** What there is to publish, and what the last turn has published. */
 export function lastTurnDrafts(
   { items }: Transcript,
-  { stagesDraft, endsDraft, publishes }: { stagesDraft: ToolTest; endsDraft: ToolTest; publishes: ToolTest },
+  {
+    stagesDraft,
+    endsDraft,
+    publishes,
+    takesBack,
+  }: Record<'stagesDraft' | 'endsDraft' | 'publishes' | 'takesBack', ToolTest>,
 ): LastTurn {
   const drafts = new Set<string>()
   const nothing = { published: null, unchecked: false }
   let last: Omit<LastTurn, 'drafts'> = nothing
   for (const item of items) {
-    if (item.kind === 'user') last = nothing
+    // What is to be undone is still live, unless that works.
+    if (item.kind === 'user' && item.text !== UNDO) last = nothing
     if (!isWork(item)) continue
     for (const { tool, blueprint, outcome, unchecked } of stepsOf(item)) {
       if (outcome !== 'done') continue
@@ -173,7 +182,7 @@ export function lastTurnDrafts(
         // Without a blueprint it means the one that is in hand.
         drafts.delete(blueprint ?? [...drafts].at(-1) ?? '')
         last = blueprint && publishes(tool) ? { published: blueprint, unchecked: unchecked === true } : nothing
-      }
+      } else if (takesBack(tool)) last = nothing
     }
   }
   return { drafts: [...drafts], ...last }
