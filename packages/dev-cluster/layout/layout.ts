@@ -19,12 +19,14 @@ export interface LayoutOrder {
   scope?: ReadonlySet<string>
   /** Items that stay where they are. The layout goes around them. */
   held?: ReadonlySet<string>
+  /** Items that others use without a wire. */
+  used?: ReadonlySet<string>
 }
 
 export interface Layout {
   /** Every item's new place by its guid, also of those that stayed. */
   boxes: Map<string, Box>
-  /** The blocks that are wired to nothing. */
+  /** The blocks that are wired to nothing, and that nothing uses otherwise. */
   unwired: string[]
   /** A new frame around those unwired blocks that stood in none. */
   newFrame: Box | null
@@ -34,14 +36,14 @@ export interface Layout {
 const INSET = { top: 128, side: 64 }
 const NEW_FRAME: Item = { guid: 'new frame', kind: 'frame', top: 0, left: 0, width: 0, height: 0 }
 
-export function layOut({ items, wires, mode, scope, held = new Set() }: LayoutOrder): Layout {
+export function layOut({ items, wires, mode, scope, held = new Set(), used = new Set() }: LayoutOrder): Layout {
   const list = items.map((item) => nodeOf(item, { asked: scope?.has(item.guid) ?? true, held: held.has(item.guid) }))
   const nodes = new Map(list.map((node) => [node.guid, node]))
   const canvas = treeOf(list)
   hangWires(nodes, wires)
 
-  const wired = new Set(wires.flatMap(({ from, to }) => [from, to]))
-  const unwired = list.filter(({ guid, kind, asked }) => asked && kind === 'block' && !wired.has(guid))
+  const needed = new Set([...used, ...wires.flatMap(({ from, to }) => [from, to])])
+  const unwired = list.filter(({ guid, kind, asked }) => asked && kind === 'block' && !needed.has(guid))
   const loose = unwired.filter((node) => node.parent === canvas && !node.held)
   const newFrame = mode === 'arrange' && loose.length > 0 ? gather(loose, canvas) : null
 

@@ -66,6 +66,23 @@ it('shows first, then stages the same as drafts of who asked, told to all window
   expect(await lay(guid, { mode: 'arrange' })).toMatchObject({ positions: {}, frames: {}, new_frames: [] })
 })
 
+it('takes no function for unwired that is called, here or elsewhere, but one whose only caller is removed', async () => {
+  const guid = called('Invoice mail')
+  const add = async (type: string, fields: object, blueprint_guid = guid) => {
+    const body = { type, blueprint_guid, position: [0, 0], in_pins: [], out_pins: [], ...fields }
+    return (await robin.request('POST', 'blueprintactions', { body })).result as Stored<Block>
+  }
+  const functions = await Promise.all([1, 2, 3].map(() => add('trigger_custom_function', {})))
+  const [here, elsewhere, never] = functions.map(({ _meta }) => _meta.guid)
+  const call = (called?: string) => ({ function: { _meta: { guid: called } } })
+  const caller = await add('function_custom_execute', call(here))
+  await add('function_custom_execute', call(elsewhere), called('Checkout'))
+  const unwired = async () => (await lay(guid, { mode: 'arrange', dry_run: true })).unwired
+  expect(await unwired()).toEqual([never, caller._meta.guid])
+  await write(caller, { is_removed: true })
+  expect(await unwired()).toEqual([here, never])
+})
+
 it('leaves alone what somebody else changes, and moves blocks whose old faults a write would refuse', async () => {
   const guid = called('Price rules')
   const blocks = await blocksOf(guid)

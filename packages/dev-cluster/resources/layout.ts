@@ -9,6 +9,7 @@ import { itemOf, unknownPins, wiresOf, type Drawn, type Measure } from '../layou
 import { comparison } from '../layout/picture'
 import { requirePermission } from '../rights'
 import { recordIn, type Call, type Resource } from '../routes'
+import { templateFilesOf, templatesOf } from './templates'
 
 interface Order {
   mode?: Mode
@@ -41,6 +42,15 @@ export const layout: Resource = (cluster) => {
       type: byName.get(one.block.type!),
       measure: sizes[one.guid],
     }))
+  }
+
+  /** What is used without a wire, because it is named elsewhere: functions that are called, pages with a script. */
+  function usedIn(blueprint: string, blocks: readonly Placeable[]): Set<string> {
+    const here = blocks.flatMap(({ guid, block: { in_pins: _in, out_pins: _out, ...settings } }) =>
+      guidsIn(settings).filter((named) => named !== guid),
+    )
+    const elsewhere = records.all().filter(({ blueprint_guid }) => blueprint_guid !== blueprint)
+    return new Set([...here, ...guidsIn([elsewhere, templatesOf(store).all(), templateFilesOf(store).all()])])
   }
 
   function measured(blocks: readonly Placeable[]) {
@@ -89,7 +99,7 @@ export const layout: Resource = (cluster) => {
 
       const { items, wires } = measured(blocks)
       const held = new Set(blocks.filter(({ isForeign }) => isForeign).map(({ guid }) => guid))
-      const { boxes, unwired, newFrame } = layOut({ items, wires, mode, scope, held })
+      const { boxes, unwired, newFrame } = layOut({ items, wires, mode, scope, held, used: usedIn(_meta.guid, blocks) })
       const changes = changesOf(blocks, boxes)
       const [frames, others] = [true, false].map((isFrame) =>
         changes.filter(({ one }) => (one.block.type === 'group') === isFrame),
@@ -121,6 +131,8 @@ export const layout: Resource = (cluster) => {
 
 type Placeable = Shown & Drawn
 type Change = { one: Placeable; fields: { position: [number, number]; width?: number; height?: number } }
+
+const guidsIn = (value: unknown): string[] => JSON.stringify(value).match(/[a-f0-9]{64}[a-z]\d{2}/g) ?? []
 
 const positionOf = ({ top, left }: Box): [number, number] => [top, left]
 const frameOf = (box: Box) => ({ position: positionOf(box), width: box.width, height: box.height })

@@ -211,11 +211,14 @@ test('one step takes back the moves and the frame; deleted blocks come back by a
   const { blocks, run, requests, bar, press, canUndo, edit, journal } = setUp()
   await run({ scope: ['a', 'b'] })
   const fields = { guid: 'new', name: 'Wired to nothing', position: [0, 0], width: 300, height: 200 }
-  await requests[0]!.answer({ positions: { a: [64, 64] }, unwired: ['a', 'b'], new_frames: [fields] })
-  expect(bar()?.unwired).toMatchObject({ text: '2 blocks are wired to nothing.', frames: ['new'] })
-  blocks.put([{ ...blocks.records.get('b')!, in_pins: [{ in_id: 'value', value: 1 }] }])
+  blocks.put([block('called')])
+  await requests[0]!.answer({ positions: { a: [64, 64] }, unwired: ['a', 'b', 'called'], new_frames: [fields] })
+  expect(bar()?.unwired).toMatchObject({ text: '3 blocks are wired to nothing.', frames: ['new'] })
+  // Meanwhile one of them gets a value, and another a caller.
+  const caller = block('caller', { function: { _meta: { guid: 'called' } } })
+  blocks.put([{ ...blocks.records.get('b')!, in_pins: [{ in_id: 'value', value: 1 }] }, caller])
   press('onDeleteUnwired')
-  const removed = () => ['a', 'b', 'new'].filter((guid) => blocks.records.get(guid)!.is_removed)
+  const removed = () => ['a', 'b', 'called', 'new'].filter((guid) => blocks.records.get(guid)!.is_removed)
   expect([removed(), bar()?.notes]).toEqual([['a', 'new'], ['Deleted 1 block that was wired to nothing.']])
   expect(journal.next('undo')!.description).toBe('Delete 1 unwired block')
   press('onUndo')

@@ -13,6 +13,9 @@ export interface UnwiredOptions extends Pick<Foundation, 'blocks' | 'selection'>
   wiring: Pick<Wiring, 'removeActions'>
 }
 
+const calledBy = ({ function: called, modal, selected_functions = [] }: ActionRecord) =>
+  [called, modal, ...selected_functions].map((one) => one?._meta?.guid)
+
 /** Shows or removes the blocks for which a layout found no wires. */
 export function createUnwired({ blocks, selection, state, setBar, journal, remote, wiring }: UnwiredOptions) {
   const standing = (guids: readonly string[] = []): ActionRecord[] =>
@@ -29,8 +32,11 @@ export function createUnwired({ blocks, selection, state, setBar, journal, remot
 
     deleteUnwiredBlocks(): void {
       const { layoutBar: bar } = state
-      // Only blocks that are still without wires and values are removed.
-      const bare = standing(bar?.unwired?.guids).filter(({ in_pins, out_pins }) => !in_pins.length && !out_pins.length)
+      // Only blocks that are still without wires and values are removed, and that no block has begun to call.
+      const called = new Set(standing([...blocks.records.keys()]).flatMap(calledBy))
+      const bare = standing(bar?.unwired?.guids).filter(
+        ({ _meta, in_pins, out_pins }) => !in_pins.length && !out_pins.length && !called.has(_meta.guid),
+      )
       const gone = guidsOf([...bare, ...standing(bar?.unwired?.frames)])
       if (!bar || !gone.length || !wiring.removeActions(gone, deletionStepText(bare.length))) return
       const notes = [...bar.notes, deletedText(bare.length)]

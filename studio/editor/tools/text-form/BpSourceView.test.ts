@@ -23,6 +23,7 @@ const drafts = {
   keepTyped: (place: string, read: () => unknown) => void kept.set(place, read()),
   dropTyped: (place: string) => void kept.delete(place),
   areTextsKept: () => true,
+  updateActions: () => true,
 }
 afterEach(() => dispose())
 
@@ -30,6 +31,7 @@ test('an edited text is not left by accident', async () => {
   const state = shallowReactive({ blueprint: { _meta: { guid: 'bp' } }, timelineMode: false })
   const textForm = createTextForm({
     blocks: createBlocks(),
+    components: { selectComponent: async () => null } as never,
     journal: createJournal(),
     username: () => 'me',
     drafts,
@@ -116,6 +118,7 @@ test('what the cluster changed for a staged text is one step to undo, without wh
     state: {} as never,
     username: () => 'me',
     loading: { refresh } as never,
+    components: { selectComponent: async () => null } as never,
   })
   await staging('Staged text')()
   const { transactions } = journal.content()

@@ -16,7 +16,7 @@ export interface SourceOptions {
   /** Sends the last edits of the canvas, since the cluster writes the text from what it has. */
   sendPending(): Promise<boolean>
   /** Called before the cluster changes blocks of the canvas. It answers a function to call afterwards. */
-  staging(description: string): () => void
+  staging(description: string): () => unknown
 }
 
 function readShowPositions(storage: SourceOptions['storage']): boolean {
@@ -125,7 +125,8 @@ export function createSource(options: SourceOptions) {
   async function change(description: string, run: () => Promise<Record<string, unknown>>) {
     const staged = staging(description)
     const answer = await run()
-    if (Number(answer.staged) > 0) staged()
+    // The canvas may have to complete the blocks before they are read as text again.
+    if (Number(answer.staged) > 0) await staged()
     return answer
   }
 

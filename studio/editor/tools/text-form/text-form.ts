@@ -7,9 +7,15 @@ import type { Foundation } from '../../ground/foundation'
 import type { Journal } from '../../edits/journal/journal'
 import { createLifetime } from '#core/events/lifetime'
 import type { Loading } from '../../canvas/loading/loading'
+import { isBuilt } from '../../model/component-blocks'
+import { isSame } from '../../model/readers'
+import type { ActionRecord } from '../../model/records'
 
-export type TextFormOptions = Pick<Foundation, 'blocks' | 'hub' | 'notify' | 'panels' | 'state' | 'username'> & {
-  drafts: Pick<Drafts, 'typedBefore'>
+export type TextFormOptions = Pick<
+  Foundation,
+  'blocks' | 'components' | 'hub' | 'notify' | 'panels' | 'state' | 'username'
+> & {
+  drafts: Pick<Drafts, 'typedBefore' | 'updateActions'>
   journal: Pick<Journal, 'record'>
   loading: Pick<Loading, 'refresh'>
 }
@@ -21,7 +27,7 @@ const BpSourceView = defineAsyncComponent(() => import('./BpSourceView.vue'))
 
 /** Knows whether the page shows the canvas or the blueprint as text. */
 export function createTextForm(options: TextFormOptions) {
-  const { blocks, drafts, hub, journal, notify, panels, state, username, loading } = options
+  const { blocks, components, drafts, hub, journal, notify, panels, state, username, loading } = options
   const viewMode = shallowRef<'canvas' | 'code'>('canvas')
   /** Whether the text view was opened. It stays mounted then, so that an edited text survives a visit to the canvas. */
   const sourceViewMounted = shallowRef(false)
@@ -43,6 +49,21 @@ export function createTextForm(options: TextFormOptions) {
   }
   lifetime.own(watch(() => drafts.typedBefore.get(SOURCE), showBefore))
 
+  const ownWork = () => [...blocks.records.values()].filter((block) => block.modified_user === username())
+
+  /** Gives component blocks that were written as text their pins and markup, which only the editor works out. */
+  async function buildComponents(written: readonly ActionRecord[]): Promise<void> {
+    const built = await Promise.all(
+      written
+        .filter((block) => isBuilt(block) && !block.is_removed)
+        .map(async (block) => {
+          const whole = await components.selectComponent(block)
+          return whole && !isSame(whole, block) ? [whole] : []
+        }),
+    )
+    drafts.updateActions(built.flat(), { skipUndo: true })
+  }
+
   return {
     viewMode,
     isEdited,
@@ -59,11 +80,11 @@ export function createTextForm(options: TextFormOptions) {
       return async () => {
         try {
           await loading.refresh()
+          await buildComponents(ownWork().filter((block) => block !== before.get(block._meta.guid)))
         } catch (error) {
           return notify({ text: `The canvas could not be read again: ${messageOf(error)}`, tone: 'red' })
         }
-        const own = [...blocks.records.values()].filter((block) => block.modified_user === username())
-        const changes = own.map((after) => {
+        const changes = ownWork().map((after) => {
           const known = before.get(after._meta.guid)
           const kind = known ? (after.is_removed ? 'delete' : 'update') : 'create'
           return { before: known ?? { ...after, is_removed: true }, after, kind } as const
