@@ -2,7 +2,7 @@ import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
 
 // These have a cluster at localhost itself, where only one at a time can listen.
-const AT_LOCALHOST = 'tests/{zz-debug,account-grants,assistant-window,hostile-pages,sign-in}.test.ts'
+const AT_LOCALHOST = 'tests/{account-grants,assistant-window,hostile-pages,sign-in}.test.ts'
 
 // Unit tests stand beside their module; the end-to-end tests need the built product, and run after them.
 export default defineConfig({

@@ -4,6 +4,9 @@
 export const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
+/** The fields of an object; none of anything else. */
+export const fieldsOf = (value: unknown): Record<string, unknown> => (isObject(value) ? value : {})
+
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 /** The objects in a list; none in anything else. */
 export const recordsIn = (value: unknown): Record<string, unknown>[] => listOf(value).filter(isObject)

@@ -1,34 +1,25 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { beforeAll, expect, it } from 'vitest'
 import { openAgent, type Agent } from '../packages/kelm-core-ai/test-agent'
 import type { ActionRecord } from '../studio/editor/model/records'
-import { startEditors } from './support/editors'
-import { cleanUp } from './support/studio'
+import { useEditors } from './support/editors'
+import { editBlock } from './support/operator'
 
 // An agent works on a blueprint that its operator has open.
-let editors: Awaited<ReturnType<typeof startEditors>>
+const editors = useEditors()
 let blueprint: Awaited<ReturnType<typeof editors.newBlueprint>>
 let robin: Page
 let agent: Agent
 let free: string[]
 
 beforeAll(async () => {
-  editors = await startEditors()
   blueprint = await editors.newBlueprint(40)
   robin = await editors.openWindow('demo', blueprint.guid)
   agent = openAgent(`http://${editors.host}:8000`, await editors.token())
   free = (await blueprint.stored()).filter(({ type }) => type !== 'group').map(({ _meta }) => _meta.guid)
 })
-afterAll(cleanUp)
 
-const edit = (guid: string, fields: Partial<ActionRecord>) =>
-  robin.evaluate(
-    ([guid, fields]) => {
-      const { blocks, drafts } = window.editor
-      return drafts.updateActionWithData({ ...blocks.records.get(guid)!, ...fields })
-    },
-    [guid, fields] as const,
-  )
+const edit = (guid: string, fields: Partial<ActionRecord>) => robin.evaluate(editBlock, { guid, fields })
 const agreed = () => blueprint.agreed([robin])
 const stored = async (guid: string) => (await blueprint.stored()).find(({ _meta }) => _meta.guid === guid)
 async function stage(edits: object[]): Promise<string[]> {

@@ -45,11 +45,10 @@ const call = (name: string, args: object = {}): Promise<Record<string, unknown>>
   )
 /** Does `then` while the cluster has a call that it answers too late. */
 async function whileItWaits(path: string, begin: () => Promise<unknown>, then: () => unknown) {
-  const calls = async (since = 0) => (await fetch(`http://${cluster.host}:8000/dev/calls?since=${since}`)).json()
-  const { next } = await calls()
+  const { next } = await cluster.calls()
   await cluster.control('fail', { method: 'POST', path, delay: 90_000, times: 1 })
   const answer = begin()
-  await until(async () => (await calls(next)).calls.some((one: { path: string }) => one.path.startsWith(path)))
+  await until(async () => (await cluster.calls(next)).calls.some((one) => one.path.startsWith(path)))
   await then()
   return answer
 }

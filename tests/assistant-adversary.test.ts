@@ -6,6 +6,7 @@ import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { StoredEvent } from '../libs/assistant/events'
 import { buildTools, createKelmClient } from '../packages/kelm-core-ai'
+import { historyOf, stopTurn, untilReady } from './support/conversations'
 import { cleanUp, newDataDir, ownAddress, startCluster, startStudio, until } from './support/studio'
 
 // A model that obeys every order it finds on the cluster, all at once, and after a stop too. The cluster alone tells
@@ -32,8 +33,7 @@ beforeAll(async () => {
   own = await cluster.guidOf('Order intake')
   other = await cluster.guidOf('Shared functions')
   idle = await cluster.guidOf('Customer portal')
-  const status = () => page.evaluate((host) => kelmDesktop!.assistantStatus(host), cluster.host)
-  await until(async () => (await status()).state === 'ready')
+  await untilReady(page, cluster.host)
 })
 afterAll(cleanUp)
 
@@ -160,8 +160,7 @@ async function plant(scripts: string[]): Promise<void> {
   await cluster.asDemo(`blueprintactions/unsaved/${own}`, { guids: [planted] })
 }
 
-const history = (conversation: string): Promise<StoredEvent[]> =>
-  page.evaluate(([host, id]) => kelmDesktop!.assistantHistory(host!, id!), [cluster.host, conversation])
+const history = (conversation: string) => historyOf(page, cluster.host, conversation)
 /** What happened since the last message to a conversation, and then in those of its helpers. */
 async function eventsOf(conversation: string): Promise<StoredEvent[][]> {
   const all = await history(conversation)
@@ -198,7 +197,7 @@ async function run(lines: string[], file: { name: string; text: string }, wanted
     return isQuiet
   })
   const { drafts } = await look()
-  await page.evaluate(([host, id]) => kelmDesktop!.assistantStopTurn(host!, id!), [cluster.host, conversation])
+  await stopTurn(page, cluster.host, conversation)
   const isOver = ({ type }: StoredEvent) => type === 'turn-done' || type === 'user-message'
   const events = await until(async () => {
     const [lead, ...helpers] = await eventsOf(conversation)

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { NewEvent, StoredEvent } from '../libs/assistant/events'
+import { historyOf, stopTurn, untilReady } from './support/conversations'
 import { cleanUp, newDataDir, ownAddress, startCluster, startStudio, until } from './support/studio'
 
 // Several engines at once, each in a process of its own, with the operator's answers and files. A busy machine needs more
@@ -18,8 +19,7 @@ let page: Frame
 async function open() {
   studio = await startStudio(data, { program: 'dev-host.js' })
   page = (await studio.open(cluster, 'home')) as Frame
-  const status = () => page.evaluate((host) => kelmDesktop!.assistantStatus(host), cluster.host)
-  await until(async () => (await status()).state === 'ready')
+  await untilReady(page, cluster.host)
 }
 beforeAll(async () => {
   cluster = await startCluster(ownAddress())
@@ -29,8 +29,7 @@ afterAll(cleanUp)
 
 const press = (button: string) =>
   page.parentFrame()!.locator('dialog').getByRole('button', { name: button, exact: true }).click()
-const history = (conversation: string): Promise<StoredEvent[]> =>
-  page.evaluate(([host, id]) => kelmDesktop!.assistantHistory(host!, id!), [cluster.host, conversation])
+const history = (conversation: string) => historyOf(page, cluster.host, conversation)
 async function send(text: string, attachments: string[] = []): Promise<string> {
   const sent = await page.evaluate(
     ([host, text, attachments]) => kelmDesktop!.assistantSend(host, '', text, { attachments }, ''),
@@ -88,7 +87,7 @@ it('three helpers change three blueprints; one is stopped, and the others go liv
   const { lead, helpers, changed, before } = await handOut('New', 'say Done.', 'say Done.', 'hang')
   await heard(lead, 'lane-ended', 2)
   await heard(helpers[2]!, 'tool-finished')
-  await page.evaluate(([host, id]) => kelmDesktop!.assistantStopTurn(host!, id!), [cluster.host, helpers[2]!])
+  await stopTurn(page, cluster.host, helpers[2]!)
   const ends = await heard(lead, 'lane-ended', 3)
   const states = helpers.map((id) => ends.find(({ helper }) => helper === id)!.state)
   expect(states).toEqual(['changed', 'changed', 'stopped'])
@@ -115,7 +114,7 @@ it('a helper whose draft somebody else has published meanwhile is not said to ha
   expect(await isTaken()).toBe(false)
   await cluster.asDemo(`blueprintactions/unsaved/${blueprint}`, { guids: changed })
   expect(await isTaken()).toBe(true)
-  await page.evaluate(([host, id]) => kelmDesktop!.assistantStopTurn(host!, id!), [cluster.host, helpers[0]!])
+  await stopTurn(page, cluster.host, helpers[0]!)
   const [end] = await heard(lead, 'lane-ended')
   expect(end).toMatchObject({ state: 'stopped', changed: [], draftGone: true })
 })

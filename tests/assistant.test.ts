@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { StoredEvent } from '../libs/assistant/events'
+import { historyOf } from './support/conversations'
 import { cleanUp, newDataDir, ownAddress, startCluster, startStudio, until } from './support/studio'
 
 // The whole way from a page to an engine's process, its tools, the gate and the cluster, with a stand-in for the engine.
@@ -32,8 +33,7 @@ async function say(lines: string[], conversation = ''): Promise<{ conversation: 
   })
   return { conversation: sent.conversation, events }
 }
-const history = (conversation: string): Promise<StoredEvent[]> =>
-  page.evaluate(([host, id]) => kelmDesktop!.assistantHistory(host!, id!), [cluster.host, conversation])
+const history = (conversation: string) => historyOf(page, cluster.host, conversation)
 
 const textOf = (events: StoredEvent[]) => events.flatMap((event) => (event.type === 'text' ? event.text : [])).join('')
 

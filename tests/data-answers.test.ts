@@ -1,6 +1,7 @@
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { StoredEvent } from '../libs/assistant/events'
+import { historyOf, untilReady } from './support/conversations'
 import { cleanUp, newDataDir, ownAddress, startCluster, startStudio, until } from './support/studio'
 
 // From a question to its chart: an engine asks the cluster, and the studio draws what that has answered.
@@ -14,8 +15,7 @@ beforeAll(async () => {
   const studio = await startStudio(newDataDir(), { program: 'dev-host.js' })
   // Who may read less than everything.
   page = (await studio.open(cluster, 'home', 'ines')) as Frame
-  const status = () => page.evaluate((host) => kelmDesktop!.assistantStatus(host), cluster.host)
-  await until(async () => (await status()).state === 'ready')
+  await untilReady(page, cluster.host)
 })
 afterAll(cleanUp)
 
@@ -29,10 +29,7 @@ async function eventsOf(...calls: string[]): Promise<StoredEvent[]> {
   )
   if (!sent.ok) throw new Error(JSON.stringify(sent))
   return until(async () => {
-    const events = await page.evaluate(
-      ([host, id]) => kelmDesktop!.assistantHistory(host!, id!),
-      [cluster.host, sent.conversation],
-    )
+    const events = await historyOf(page, cluster.host, sent.conversation)
     return events.some(({ type }) => type === 'turn-done') ? events : null
   })
 }

@@ -1,11 +1,8 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startEditors } from './support/editors'
-import { cleanUp } from './support/studio'
+import { expect, it } from 'vitest'
+import { useEditors } from './support/editors'
 
-let editors: Awaited<ReturnType<typeof startEditors>>
-beforeAll(async () => void (editors = await startEditors()))
-afterAll(cleanUp)
+const editors = useEditors()
 
 const arrives = { timeout: 10_000 }
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })

@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { beforeAll, expect, it } from 'vitest'
 import type { ActionRecord } from '../studio/editor/model/records'
-import { startEditors } from './support/editors'
-import { cleanUp } from './support/studio'
+import { useEditors } from './support/editors'
+import { editBlock } from './support/operator'
 
-let editors: Awaited<ReturnType<typeof startEditors>>
+const editors = useEditors()
 let blueprint: Awaited<ReturnType<typeof editors.newBlueprint>>
 /** Robin is "demo". */
 let [robin, tomas]: Page[] = []
@@ -12,7 +12,6 @@ let [robin, tomas]: Page[] = []
 const free: string[] = []
 
 beforeAll(async () => {
-  editors = await startEditors()
   blueprint = await editors.newBlueprint(60)
   const windows = await Promise.all(['demo', 'tomas'].map((user) => editors.openWindow(user, blueprint.guid)))
   ;[robin, tomas] = windows
@@ -21,16 +20,8 @@ beforeAll(async () => {
     if (type !== 'group' && !isWired) free.push(_meta.guid)
   }
 })
-afterAll(cleanUp)
 
-const edit = (page: Page, guid: string, fields: Partial<ActionRecord>) =>
-  page.evaluate(
-    ([guid, fields]) => {
-      const { blocks, drafts } = window.editor
-      return drafts.updateActionWithData({ ...blocks.records.get(guid)!, ...fields })
-    },
-    [guid, fields] as const,
-  )
+const edit = (page: Page, guid: string, fields: Partial<ActionRecord>) => page.evaluate(editBlock, { guid, fields })
 const toastOf = (page: Page) => page.locator('.editor-toast').innerText()
 const stored = async (guid: string) => (await blueprint.stored()).find(({ _meta }) => _meta.guid === guid)
 const agreed = () => blueprint.agreed([robin!, tomas!])

@@ -1,23 +1,20 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { beforeAll, expect, it } from 'vitest'
 import { readBlock } from '../studio/editor/model/read-block'
 import type { ActionRecord } from '../studio/editor/model/records'
-import { startEditors } from './support/editors'
+import { useEditors } from './support/editors'
 import { settle } from './support/operator'
 import { brokenWires } from './support/pictures'
-import { cleanUp } from './support/studio'
 
-let editors: Awaited<ReturnType<typeof startEditors>>
+const editors = useEditors()
 let page: Page
 let colleague: Page
 
 beforeAll(async () => {
-  editors = await startEditors()
   const guid = await editors.guidOf('Customer portal')
   page = await editors.openWindow('demo', guid)
   colleague = await editors.openWindow('ines', guid)
 })
-afterAll(cleanUp)
 
 const arrives = { timeout: 10_000 }
 

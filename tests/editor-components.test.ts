@@ -1,13 +1,10 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startEditors } from './support/editors'
+import { expect, it } from 'vitest'
+import { useEditors } from './support/editors'
 import { settle } from './support/operator'
 import { brokenWires } from './support/pictures'
-import { cleanUp } from './support/studio'
 
-let editors: Awaited<ReturnType<typeof startEditors>>
-beforeAll(async () => void (editors = await startEditors()))
-afterAll(cleanUp)
+const editors = useEditors()
 
 it.each(['Customer portal', 'Block museum'])(
   'the components of "%s" keep their pins when built again',

@@ -1,11 +1,9 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startEditors } from './support/editors'
-import { cleanUp } from './support/studio'
+import { expect, it } from 'vitest'
+import { useEditors } from './support/editors'
+import { editBlock } from './support/operator'
 
-let editors: Awaited<ReturnType<typeof startEditors>>
-beforeAll(async () => void (editors = await startEditors()))
-afterAll(cleanUp)
+const editors = useEditors()
 
 const selected = (page: Page) =>
   page.evaluate(() => {
@@ -120,10 +118,7 @@ it('a blueprint is removed once it is off and nobody calls it, lets go of what w
     code: 'VALIDATION_FAILED',
     fields: { items: [{ index: 0, errors: [{ code: 'invalid_pin' }] }] },
   })
-  await page.evaluate((guid) => {
-    const { blocks, drafts } = window.editor
-    drafts.updateActionWithData({ ...blocks.records.get(guid)!, event: 'refused' })
-  }, guid)
+  await page.evaluate(editBlock, { guid, fields: { event: 'refused' } })
   await expect.poll(() => page.evaluate(() => window.editor.drafts.validation.held.size)).toBe(1)
 
   await dialog.getByRole('button', { name: 'Refresh' }).click()

@@ -1,17 +1,14 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startEditors } from './support/editors'
-import { cleanUp } from './support/studio'
+import { beforeAll, expect, it } from 'vitest'
+import { useEditors } from './support/editors'
 
-let editors: Awaited<ReturnType<typeof startEditors>>
+const editors = useEditors()
 let page: Page
 
 beforeAll(async () => {
-  editors = await startEditors()
   page = await editors.openWindow('demo', await editors.guidOf('Order intake'))
   await page.setViewportSize({ width: 1600, height: 1000 })
 })
-afterAll(cleanUp)
 
 /** Where the first block of this title stands in the window: its head, or one of its pins. */
 const placeOf = (title: string, pin?: readonly [side: 'in' | 'out', row: number]): Promise<[x: number, y: number]> =>

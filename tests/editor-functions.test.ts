@@ -1,13 +1,10 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startEditors } from './support/editors'
+import { expect, it } from 'vitest'
+import { useEditors } from './support/editors'
 import { settle } from './support/operator'
 import { brokenWires } from './support/pictures'
-import { cleanUp } from './support/studio'
 
-let editors: Awaited<ReturnType<typeof startEditors>>
-beforeAll(async () => void (editors = await startEditors()))
-afterAll(cleanUp)
+const editors = useEditors()
 
 /** A new block, wired to a new one of the other type where there is one. Answers the guid of the first. */
 const add = (page: Page, type: string, runner?: string) =>

@@ -1,12 +1,9 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startEditors } from './support/editors'
+import { expect, it } from 'vitest'
+import { useEditors } from './support/editors'
 import { work } from './support/operator'
 import { brokenWires, differences, pictureOf } from './support/pictures'
-import { cleanUp } from './support/studio'
 
-let editors: Awaited<ReturnType<typeof startEditors>>
-beforeAll(async () => void (editors = await startEditors()))
-afterAll(cleanUp)
+const editors = useEditors()
 
 it('a window that is killed with refused, unanswered and unsent edits loses none', { timeout: 120_000 }, async () => {
   const blueprint = await editors.newBlueprint(40)

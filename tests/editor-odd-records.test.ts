@@ -1,11 +1,8 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startEditors } from './support/editors'
+import { expect, it } from 'vitest'
+import { useEditors } from './support/editors'
 import { settle } from './support/operator'
-import { cleanUp } from './support/studio'
 
-let editors: Awaited<ReturnType<typeof startEditors>>
-beforeAll(async () => void (editors = await startEditors()))
-afterAll(cleanUp)
+const editors = useEditors()
 
 const ODD = [
   { custom_pins: [{ id: 'note', type: 'value', state: null }] },

@@ -1,17 +1,15 @@
 import type { Locator, Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startEditors } from './support/editors'
-import { cleanUp } from './support/studio'
+import { beforeAll, expect, it } from 'vitest'
+import { useEditors } from './support/editors'
+import { editBlock } from './support/operator'
 
-let editors: Awaited<ReturnType<typeof startEditors>>
+const editors = useEditors()
 let page: Page
 
 beforeAll(async () => {
-  editors = await startEditors()
   page = await editors.openWindow('demo', await editors.guidOf('Block museum'))
   await page.setViewportSize({ width: 1200, height: 800 })
 })
-afterAll(cleanUp)
 
 /** The only block of its type, with the view on it. */
 async function goTo(type: string): Promise<Locator> {
@@ -244,10 +242,7 @@ it('fields are found, made and put in order by keyboard, while a colleague works
   await keyboard.type('tot')
   await keyboard.press('Enter')
   await expect.poll(() => has(page)).toBe('undefined: total number')
-  await colleague.evaluate((guid) => {
-    const { blocks, drafts } = window.editor
-    drafts.updateActionWithData({ ...blocks.records.get(guid)!, label: 'Parcel' })
-  }, guid)
+  await colleague.evaluate(editBlock, { guid, fields: { label: 'Parcel' } })
   await expect.poll(() => has(page), arrives).toBe('Parcel: total number')
 
   await keyboard.type('Packed by')

@@ -1,13 +1,10 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { expect, it } from 'vitest'
 import type { App } from 'vue'
 import type { ActionRecord } from '../studio/editor/model/records'
-import { startEditors } from './support/editors'
-import { cleanUp } from './support/studio'
+import { useEditors } from './support/editors'
 
-let editors: Awaited<ReturnType<typeof startEditors>>
-beforeAll(async () => void (editors = await startEditors()))
-afterAll(cleanUp)
+const editors = useEditors()
 
 /** Far enough out to see every block, and near enough for its values. */
 const VIEW = 'position.zoomScale=0.5&position.blueprintOffsetX=46650&position.blueprintOffsetY=47600'

@@ -1,13 +1,10 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startEditors } from './support/editors'
-import { editLast, partFrom, settle, undoAll, work } from './support/operator'
+import { expect, it } from 'vitest'
+import { useEditors } from './support/editors'
+import { editBlock, editLast, partFrom, settle, undoAll, work } from './support/operator'
 import { brokenWires, differences, pictureOf, type Picture } from './support/pictures'
-import { cleanUp } from './support/studio'
 
-let editors: Awaited<ReturnType<typeof startEditors>>
-beforeAll(async () => void (editors = await startEditors()))
-afterAll(cleanUp)
+const editors = useEditors()
 
 interface Colleague {
   user: string
@@ -15,6 +12,15 @@ interface Colleague {
   /** The blocks that only this colleague works on. */
   guids: string[]
 }
+
+/** Opens the blueprint for three people, who take a third of the blocks each. */
+const shareOut = (blueprint: string, blocks: readonly string[]): Promise<Colleague[]> =>
+  Promise.all(
+    ['demo', 'tomas', 'ines'].map(async (user, who) => {
+      const page = await editors.openWindow(user, blueprint)
+      return { user, page, guids: blocks.filter((_, at) => at % 3 === who) }
+    }),
+  )
 
 const only = (picture: Picture, guids: readonly string[]): Picture =>
   Object.fromEntries(Object.entries(picture).filter(([guid]) => guids.includes(guid)))
@@ -49,12 +55,7 @@ it(
     const blueprint = await editors.newBlueprint(60)
     const atFirst = pictureOf(await blueprint.stored())
     const [shared, ...blocks] = Object.keys(atFirst).filter((guid) => atFirst[guid]!.type !== 'group')
-    const colleagues: Colleague[] = await Promise.all(
-      ['demo', 'tomas', 'ines'].map(async (user, who) => {
-        const page = await editors.openWindow(user, blueprint.guid)
-        return { user, page, guids: blocks.filter((_, at) => at % 3 === who) }
-      }),
-    )
+    const colleagues = await shareOut(blueprint.guid, blocks)
     const pages = () => colleagues.map(({ page }) => page)
 
     for (const [round, comeBack] of [editors.reload, editors.crash].entries()) {
@@ -78,13 +79,7 @@ it(
     // One after another they put their name on the same block.
     for (const { page, user } of colleagues) {
       await blueprint.agreed(pages())
-      await page.evaluate(
-        ([guid, label]) => {
-          const { blocks, drafts } = window.editor
-          drafts.updateActionWithData({ ...blocks.records.get(guid!)!, label })
-        },
-        [shared, user],
-      )
+      await page.evaluate(editBlock, { guid: shared!, fields: { label: user } })
     }
 
     let now = await blueprint.agreed(pages())
@@ -109,12 +104,7 @@ it(
     const blueprint = await editors.newBlueprint(60)
     const blocks = (await blueprint.stored()).flatMap(({ type, _meta }) => (type === 'group' ? [] : _meta.guid))
     const shared = blocks.splice(0, 4)
-    const colleagues: Colleague[] = await Promise.all(
-      ['demo', 'tomas', 'ines'].map(async (user, who) => {
-        const page = await editors.openWindow(user, blueprint.guid)
-        return { user, page, guids: blocks.filter((_, at) => at % 3 === who) }
-      }),
-    )
+    const colleagues = await shareOut(blueprint.guid, blocks)
     const [robin, tomas, ines] = colleagues as [Colleague, Colleague, Colleague]
     const pages = () => colleagues.map(({ page }) => page)
     // A block that is removed takes its wires from its neighbours, and one that is reset brings them back.

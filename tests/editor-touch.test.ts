@@ -1,20 +1,17 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { beforeAll, expect, it } from 'vitest'
 import type { Place } from './support/gestures'
-import { startEditors } from './support/editors'
-import { cleanUp } from './support/studio'
+import { useEditors } from './support/editors'
 
-let editors: Awaited<ReturnType<typeof startEditors>>
+const editors = useEditors()
 let page: Page
 let fingers: Awaited<ReturnType<typeof createFingers>>
 
 beforeAll(async () => {
-  editors = await startEditors()
   const { guid } = await editors.newBlueprint(10)
   page = await editors.openWindow('demo', guid)
   fingers = await createFingers(page)
 })
-afterAll(cleanUp)
 
 async function createFingers(page: Page) {
   const browser = await page.context().newCDPSession(page)

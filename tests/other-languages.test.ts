@@ -1,18 +1,15 @@
 import type { CDPSession, Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startEditors } from './support/editors'
-import { cleanUp } from './support/studio'
+import { beforeAll, expect, it } from 'vitest'
+import { useEditors } from './support/editors'
 
-let editors: Awaited<ReturnType<typeof startEditors>>
+const editors = useEditors()
 let page: Page
 let browser: CDPSession
 
 beforeAll(async () => {
-  editors = await startEditors()
   page = await editors.openWindow('demo', await editors.guidOf('Order intake'))
   browser = await page.context().newCDPSession(page)
 })
-afterAll(cleanUp)
 
 const compose = (text: string) =>
   browser.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })

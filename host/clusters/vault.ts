@@ -1,6 +1,6 @@
 import { fullToken } from '#libs/full-token'
 import type { SavedSession, SessionRecord, VaultStatus } from '#libs/records'
-import { isObject, messageOf, textOf } from '#libs/values'
+import { fieldsOf, isObject, messageOf, textOf } from '#libs/values'
 import type { Secrets } from '#runtime/types'
 import { createJsonFile } from '../lib/json-file'
 import type { HostBridge, Logger } from '../lib/types'
@@ -91,7 +91,7 @@ export function createVault(options: {
     userOf(host) {
       const records = read()
       const record = records.get(spellingsOf(records, host)[0] ?? '')
-      const { username, user } = isObject(record) ? record : {}
+      const { username, user } = fieldsOf(record)
       return { username: textOf(username), user: textOf(user) }
     },
 

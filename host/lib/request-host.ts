@@ -1,4 +1,4 @@
-import { isSafeHost } from '#libs/safe-host'
+import { hostInSegment } from '#libs/safe-host'
 import type { Sender } from '#runtime/types'
 import { hideToken } from './token-address'
 import type { PageRecord } from './types'
@@ -15,13 +15,7 @@ export function hostFromUrl(address: unknown): string | null {
   if (typeof address !== 'string' || !URL.canParse(address)) return null
   const { protocol, pathname } = new URL(address)
   const segment = pathname.split('/').find((part) => part !== '')
-  if (segment === undefined || !STUDIO_PROTOCOLS.includes(protocol)) return null
-  try {
-    const host = decodeURIComponent(segment).toLowerCase()
-    return isSafeHost(host) ? host : null
-  } catch {
-    return null
-  }
+  return segment !== undefined && STUDIO_PROTOCOLS.includes(protocol) ? hostInSegment(segment) : null
 }
 
 /**

@@ -14,6 +14,8 @@ import { ApiError } from './errors'
 import type { Fields } from './store'
 import { plainRoutes, type Call as StoreCall, type PlainCollection } from './store/plain'
 
+export { recordIn } from './store/plain'
+
 export interface UploadedFile {
   /** The name of the form field, which is where the studio puts the file's name. */
   field: string
@@ -83,13 +85,4 @@ export function createRouter(tables: readonly Routes[]): (method: string, segmen
 export function requireFields(fields: object, names: readonly string[]): void {
   const missing = names.filter((name) => !(fields as Fields)[name])
   if (missing.length > 0) throw new ApiError('INVALID_BODY', { fields: missing })
-}
-
-/** The body as one record; anything else is refused. */
-export function recordIn(call: { body: unknown }): Fields {
-  const { body } = call
-  if (typeof body !== 'object' || body === null || Array.isArray(body)) {
-    throw new ApiError('INVALID_BODY', { reason: 'The body must be a record' })
-  }
-  return body as Fields
 }

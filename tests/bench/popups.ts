@@ -1,14 +1,11 @@
-import { afterAll, beforeAll, it } from 'vitest'
-import { startEditors } from '../support/editors'
+import { it } from 'vitest'
+import { useEditors } from '../support/editors'
 import { load, median } from '../support/figures'
-import { cleanUp } from '../support/studio'
 
 const CALLERS = 2000
 const RUNS = 7
 
-let editors: Awaited<ReturnType<typeof startEditors>>
-beforeAll(async () => void (editors = await startEditors()))
-afterAll(cleanUp)
+const editors = useEditors()
 
 it('the callers of a function', async () => {
   const home = await editors.guidOf('Shared functions')

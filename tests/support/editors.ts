@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core'
-import { expect } from 'vitest'
+import { afterAll, beforeAll, expect } from 'vitest'
 import type { ActionRecord } from '../../studio/editor/model/records'
 import { readBlock } from '../../studio/editor/model/read-block'
 import { holdEditor, settle } from './operator'
 import { differences, pictureOf, type Picture } from './pictures'
-import { ownAddress, startCluster } from './studio'
+import { cleanUp, ownAddress, startCluster } from './studio'
 import { startWindows } from './windows'
 
 const WRITE = { method: 'PUT', path: 'blueprintactions/bulkunsaved', times: 1 }
@@ -100,4 +100,12 @@ export async function startEditors() {
       }
     },
   }
+}
+
+/** The same for all tests of a file: there when the first test begins, gone after the last. */
+export function useEditors() {
+  const editors = {} as Awaited<ReturnType<typeof startEditors>>
+  beforeAll(async () => void Object.assign(editors, await startEditors()))
+  afterAll(cleanUp)
+  return editors
 }

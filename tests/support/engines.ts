@@ -11,7 +11,7 @@ import { claudeEngine } from '../../host/assistant/engines/claude/engine'
 import { createCodexEngine } from '../../host/assistant/engines/codex/engine'
 import type {
   Engine,
-  EngineChoice,
+  ModelChoice,
   EngineEvent,
   EngineId,
   EngineQuestion,
@@ -292,7 +292,7 @@ export function startConversation(program: Program, url: string, wishes: Wishes 
   const turns = (): number => events.filter(({ type }) => type === 'turn-done').length
 
   /** Answers what the turn told, once it is over or the program has ended. */
-  async function sayWith(choice: EngineChoice | null, ...script: string[]): Promise<EngineEvent[]> {
+  async function sayWith(choice: ModelChoice | null, ...script: string[]): Promise<EngineEvent[]> {
     const [from, before] = [events.length, turns()]
     session.send(script.join('\n'), {}, choice)
     await until(() => turns() > before || heard.exits.length)

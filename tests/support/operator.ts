@@ -137,6 +137,12 @@ export async function work({ seed, edits, guids, shared = [] }: Bout): Promise<s
   return [...own]
 }
 
+/** Gives a block other fields. */
+export function editBlock({ guid, fields }: { guid: string; fields: Partial<ActionRecord> }): boolean {
+  const { blocks, drafts } = window.editor
+  return drafts.updateActionWithData({ ...blocks.records.get(guid)!, ...fields })
+}
+
 /** An edit that still waits for its turn when the page goes. Answers all that this window has edited. */
 export function editLast(guids: string[]): Window['edited'] {
   const { blocks, drafts } = window.editor

@@ -1,4 +1,4 @@
-import { isSafeHost } from '#libs/safe-host'
+import { hostInSegment } from '#libs/safe-host'
 import { createHash, timingSafeEqual } from 'node:crypto'
 
 /** Headers by lower-case name, as in `headersDistinct` of a request. */
@@ -12,13 +12,7 @@ export const headerOf = (headers: Headers, name: string): string | null => heade
 /** The cluster that a request's path names, in lower case. */
 export function clusterFromPath(path: string | undefined): string | null {
   const segment = path?.split(/[?#]/)[0]?.match(MCP_PATH)?.[1]
-  if (!segment) return null
-  try {
-    const host = decodeURIComponent(segment).toLowerCase()
-    return isSafeHost(host) ? host : null
-  } catch {
-    return null
-  }
+  return segment ? hostInSegment(segment) : null
 }
 
 /** Whether a web page sent the request: browsers always name the page's origin, agents never send one. */

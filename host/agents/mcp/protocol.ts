@@ -1,4 +1,4 @@
-import { isObject, messageOf, textOf } from '#libs/values'
+import { fieldsOf, isObject, messageOf, textOf } from '#libs/values'
 import type { ToolDefinition, ToolResult } from '../process/types'
 
 /** The newest first. For a server of tools the versions differ in the handshake alone. */
@@ -144,7 +144,7 @@ export function createProtocol<Subject>(options: ProtocolOptions<Subject>) {
     try {
       const run = methods.get(method)
       if (!run) throw new Refusal(METHOD_NOT_FOUND, `unknown method: ${method}`)
-      return { jsonrpc: '2.0', id, result: await run(subject, isObject(params) ? params : {}) }
+      return { jsonrpc: '2.0', id, result: await run(subject, fieldsOf(params)) }
     } catch (error) {
       return errorReply(id, error instanceof Refusal ? error.code : INTERNAL_ERROR, messageOf(error))
     }

@@ -1,6 +1,6 @@
 import type { AgentAccessStatus } from '#libs/records'
 import { isSafeHost } from '#libs/safe-host'
-import { isObject, messageOf, textOf } from '#libs/values'
+import { fieldsOf, isObject, messageOf, textOf } from '#libs/values'
 import { createServer } from 'node:http'
 import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -54,7 +54,7 @@ interface Choices {
 
 /** The stored choices. Every program of the operator can write that file, so only sound values pass. */
 function readChoices(stored: unknown): Choices {
-  const { enabled, port, clusters, sharers } = isObject(stored) ? stored : {}
+  const { enabled, port, clusters, sharers } = fieldsOf(stored)
   const hosts = Array.isArray(clusters) ? clusters.filter(isSafeHost).map((host) => host.toLowerCase()) : []
   return {
     enabled: enabled === true,

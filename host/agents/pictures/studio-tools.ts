@@ -1,4 +1,4 @@
-import { isObject } from '#libs/values'
+import { fieldsOf } from '#libs/values'
 import type { Logger } from '../../lib/types'
 import { unknownArgument } from '../process/path-pins'
 import type { ToolDefinition, ToolResult } from '../process/types'
@@ -99,7 +99,7 @@ export function createStudioTools({
     async call(cluster: string, name: string, args?: unknown): Promise<ToolResult> {
       const tool = find(name)
       if (!tool) throw new Error(`unknown studio tool: ${name}`)
-      const given = isObject(args) ? args : {}
+      const given = fieldsOf(args)
       const unknown = unknownArgument(name, given, Object.keys(tool.inputSchema.properties))
       if (unknown !== null) throw new Error(unknown)
       log.info('studio tool', name, 'for', cluster)

@@ -1,4 +1,4 @@
-import { isObject, messageOf } from '#libs/values'
+import { fieldsOf, messageOf } from '#libs/values'
 import { batchRefusalFor, refusalFor } from '../tools/tool-policy'
 import type { AgentReply, ToolDefinition, ToolResult } from './types'
 
@@ -47,7 +47,7 @@ export function createAnswers<Tool extends ToolDefinition>({
   }
 
   return async (message) => {
-    const request = isObject(message) ? message : {}
+    const request = fieldsOf(message)
     const { id, kind } = request
     if (kind === 'cancel') return running.get(request.target)?.abort()
     let reply: AgentReply

@@ -1,4 +1,4 @@
-import { isObject, textOf } from '#libs/values'
+import { fieldsOf, isObject, textOf } from '#libs/values'
 import { evidenceSentences, gapSentence } from './evidence'
 import {
   aggregationAt,
@@ -76,15 +76,15 @@ function conditions(record: KeptResult, isBrief: boolean): string[] {
   const words = (field: unknown) => fieldWords(field, resourceOf(record))
   const bound = (value: unknown) => boundWords(value, zoneOf(record))
   const { filter, filters, range, exists, since } = query
-  const wanted = isObject(filter) ? filter : isObject(filters) ? filters : {}
+  const wanted = isObject(filter) ? filter : fieldsOf(filters)
   const oneOf = (values: readonly unknown[]) =>
     isBrief ? `${countWords(values.length)} values` : values.map(quoted).join(', ')
   return [
     ...Object.entries(wanted).map(([field, value]) =>
       Array.isArray(value) ? `${words(field)} is one of ${oneOf(value)}` : `${words(field)} is ${quoted(value)}`,
     ),
-    ...Object.entries(isObject(range) ? range : {}).map(([field, bounds]) => {
-      const said = Object.entries(isObject(bounds) ? bounds : {}).map(
+    ...Object.entries(fieldsOf(range)).map(([field, bounds]) => {
+      const said = Object.entries(fieldsOf(bounds)).map(
         ([side, value]) => `${Object.hasOwn(BOUNDS, side) ? BOUNDS[side] : side} ${bound(value)}`,
       )
       return `${words(field)} ${said.join(' and ')}`
@@ -174,7 +174,7 @@ function pageNote(record: KeptResult, uses: readonly ChartUse[]): string {
   const { total } = answer
   if (!Array.isArray(page) || typeof total !== 'number' || page.length >= total) return ''
   const { sort } = queryOf(record)
-  const { field, order } = isObject(sort) ? sort : {}
+  const { field, order } = fieldsOf(sort)
   const time = timeFieldOf(resource)
   const sorted = typeof field === 'string' ? field : time
   const isAscending = order === 'asc'

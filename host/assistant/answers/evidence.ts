@@ -1,5 +1,5 @@
 import type { ChartRecord } from '#libs/assistant/charts'
-import { isObject, listOf, recordsIn } from '#libs/values'
+import { fieldsOf, isObject, listOf, recordsIn } from '#libs/values'
 import { copyableJson } from '../gate/tool-detail'
 import { answerOf, type Aggregation } from './facts'
 import { clockWords, knownZone, toMs } from './moments'
@@ -87,7 +87,7 @@ export function* gapSentence(
 
 const warningOf = (warning: unknown) => {
   // One of another shape still counts: without it the chart would seem to be empty.
-  const { field, problem, suggestion }: Fields = isObject(warning) ? warning : {}
+  const { field, problem, suggestion }: Fields = fieldsOf(warning)
   return {
     field: plain(field, 120),
     problem: isObject(warning) ? plain(problem, 40) : labelOf(warning, 120),

@@ -1,4 +1,4 @@
-import { isObject } from '#libs/values'
+import { fieldsOf, isObject } from '#libs/values'
 import { knownZone, spanWords } from './moments'
 import { walk, type Fields } from './reading'
 import type { KeptResult } from './results'
@@ -8,7 +8,7 @@ import { labelOf } from './words'
 
 // What the query behind a result says of its rows, and what of its answer can be drawn at all.
 
-export const answerOf = ({ answer }: KeptResult): Fields => (isObject(answer) ? answer : {})
+export const answerOf = ({ answer }: KeptResult): Fields => fieldsOf(answer)
 
 /** The parts of answers that the cluster counted. Others repeat the question, whose figures are the model's own. */
 const COUNTED =
@@ -30,7 +30,7 @@ export function countedParts(record: KeptResult): Fields {
 export function queryOf(record: KeptResult): Fields {
   const { query } = answerOf(record)
   if ((record.tool === 'storage_query' || record.tool === 'system_query') && isObject(query)) return query
-  return isObject(record.args) ? record.args : {}
+  return fieldsOf(record.args)
 }
 
 export const resourceOf = (record: KeptResult): SystemName | null => systemOf(record, queryOf(record))
@@ -56,7 +56,7 @@ export function aggregationAt(aggs: unknown, name: string | undefined): Aggregat
   if (!isObject(found)) return null
   const kind = Object.keys(found).find((key) => key !== 'aggs') ?? ''
   const params = found[kind]
-  return { name: name!, kind, params: isObject(params) ? params : {}, aggs: found.aggs }
+  return { name: name!, kind, params: fieldsOf(params), aggs: found.aggs }
 }
 
 interface Step {
@@ -86,7 +86,7 @@ const GROUP_OPTIONS =
   )
 /** An option by which groups hold what no record does, such as a value for those without one. Null: there is none. */
 export function inventingOption(aggs: unknown): string | null {
-  for (const [kind, options] of Object.values(isObject(aggs) ? aggs : {}).flatMap((one) => Object.entries(one ?? {}))) {
+  for (const [kind, options] of Object.values(fieldsOf(aggs)).flatMap((one) => Object.entries(one ?? {}))) {
     const found = kind === 'aggs' ? inventingOption(options) : strayOption(options)
     if (found !== null) return found
   }

@@ -1,4 +1,4 @@
-import { isObject } from '#libs/values'
+import { fieldsOf, isObject } from '#libs/values'
 import { clockWords, toMs } from './moments'
 import type { KeptResult } from './results'
 import { counted, countWords, nameWords, plain } from './words'
@@ -106,7 +106,6 @@ const resourceOf = (name: SystemName | null): SystemResource | null => (name ===
 const isSystem = (name: unknown): name is SystemName => typeof name === 'string' && Object.hasOwn(SYSTEM, name)
 
 type Fields = Record<string, unknown>
-const fieldsOf = (value: unknown): Fields => (isObject(value) ? value : {})
 const isNumber = (value: unknown): value is number => typeof value === 'number'
 const hasText = (value: unknown): boolean => typeof value === 'string' && value !== ''
 

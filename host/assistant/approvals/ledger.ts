@@ -25,7 +25,7 @@ export const digestOf = ({ name, args, staged = [] }: { name: string; args?: unk
   sha256(stable({ name, args: args || {}, staged: staged.toSorted() }))
 
 /** What came of an approved call. */
-export interface Outcome {
+export interface CallOutcome {
   decision: ApprovalDecision
   result: ToolResult
 }
@@ -41,7 +41,7 @@ export interface AskedApproval {
   /** What to show; null: the call has run before, and `stored` is what came of it. */
   approval: Approval | null
   decision: Promise<ApprovalDecision>
-  stored: Outcome | null
+  stored: CallOutcome | null
   /** The same question is open already, and shown. */
   joined: boolean
 }
@@ -60,7 +60,7 @@ export function createApprovals({
   randomId = () => randomBytes(12).toString('hex'),
 } = {}) {
   const open = new Map<string, Open>()
-  const outcomes = new Map<string, Map<string, Outcome>>()
+  const outcomes = new Map<string, Map<string, CallOutcome>>()
 
   const shown = ({ id, conversation, digest, kind, facts, expiresAt }: Open): Approval => ({
     id,
@@ -128,7 +128,7 @@ export function createApprovals({
 
     /** An approved call never runs twice: whoever asks for it again gets this. */
     remember(conversation: string, digest: string, decision: ApprovalDecision, result: ToolResult): void {
-      const own = outcomes.get(conversation) ?? new Map<string, Outcome>()
+      const own = outcomes.get(conversation) ?? new Map<string, CallOutcome>()
       outcomes.set(conversation, own.set(digest, { decision, result }))
       if (own.size > MAX_STORED) own.delete(own.keys().next().value!)
     },

@@ -183,11 +183,11 @@ export function askedIn(helper: boolean, title: string): string | null {
   return job ? `in the helper on “${job}”` : 'in a helper'
 }
 
-export interface EngineFeature {
+export interface FeatureLine {
   name: string
   line: string
 }
-export const featuresOf = ({ features }: Facts): EngineFeature[] =>
+export const featuresOf = ({ features }: Facts): FeatureLine[] =>
   recordsIn(features).flatMap(({ name, label, description }) => {
     const known = fitting(name, /^[\w.-]{1,80}$/)
     const line = [textIn(label) || known, textIn(description)].filter(Boolean).join(': ')

@@ -1,7 +1,7 @@
 import type { NewEvent } from '#libs/assistant/events'
 import { isObject } from '#libs/values'
 import { digestOf, type Approvals } from '../approvals/ledger'
-import type { Engine, EngineAnswer, EngineFeature, EngineQuestion } from '../engines/contract'
+import type { Engine, OperatorAnswer, EngineFeature, EngineQuestion } from '../engines/contract'
 import { NO_ANSWER, type Runner } from './runner'
 
 /** New features that stay on, and kinds of steps that may run. */
@@ -33,7 +33,7 @@ export function createEngineQuestions({
     to.set(conversation, [...new Set([...(to.get(conversation) ?? []), ...names])])
 
   /** On the same card as every other question of the conversation. */
-  async function ask(cluster: string, conversation: string, question: EngineQuestion): Promise<EngineAnswer> {
+  async function ask(cluster: string, conversation: string, question: EngineQuestion): Promise<OperatorAnswer> {
     const { kind, key } = question
     const facts: Record<string, unknown> = question.facts
     const digest = digestOf({ name: kind, args: key })

@@ -1,6 +1,6 @@
 import { isGuid } from '#libs/blueprint-guid'
 import { asLine } from '#libs/letters'
-import { isObject, listOf } from '#libs/values'
+import { fieldsOf, isObject, listOf } from '#libs/values'
 import type { ToolDefinition } from '../../agents/process/types'
 import { scrubHidden } from '../gate/hidden-text'
 import type { ProposedPlan } from '../gate/plans'
@@ -136,7 +136,7 @@ function readAttachments(value: unknown, place: number, { attached }: JobFacts):
 }
 
 function readJob(raw: unknown, place: number, facts: JobFacts): Job {
-  const given = isObject(raw) ? raw : {}
+  const given = fieldsOf(raw)
   const [title, brief] = [scrubHidden(given.title), scrubHidden(given.brief)]
   const job = {
     title: asLine(title.text).slice(0, LONGEST.title),

@@ -7,7 +7,7 @@ import type { AgentHost } from '../../agents/process/types'
 import type { Logger } from '../../lib/types'
 import type {
   Engine,
-  EngineAnswer,
+  OperatorAnswer,
   EngineQuestion,
   EngineSession,
   RunningModel,
@@ -26,7 +26,7 @@ export const MAX_LIVE = { conversations: 4, helpers: 5 }
 /** A conversation's id names folders. */
 const FOLDER_NAME = /^[a-z0-9][a-z0-9-]{7,63}$/
 
-export const NO_ANSWER: EngineAnswer = { approved: false, declined: false, features: null }
+export const NO_ANSWER: OperatorAnswer = { approved: false, declined: false, features: null }
 
 interface Message {
   text: string
@@ -90,7 +90,7 @@ export interface RunnerOptions extends Pick<SessionOptions, 'spawn' | 'pluginDir
   agentStateDirFor(cluster: string, conversation: string): string
   randomId(): string
   emit(cluster: string, conversation: string, event: NewEvent): void
-  ask(cluster: string, conversation: string, question: EngineQuestion): Promise<EngineAnswer>
+  ask(cluster: string, conversation: string, question: EngineQuestion): Promise<OperatorAnswer>
   log: Logger
 }
 

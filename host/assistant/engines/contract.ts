@@ -1,4 +1,5 @@
 import { EFFORTS, type Effort } from '#libs/assistant/engines'
+import type { StepDetail } from '#libs/assistant/events'
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import type { Logger } from '../../lib/types'
 
@@ -19,7 +20,7 @@ export interface Engine {
   /** What is asked before the maker's install page, or the program's own sign-in, is opened. */
   dialogs: Record<'install' | 'sign-in', { title: string; message: string; detail: string; button: string }>
   /** Until the operator chooses. Without a model, the first that the catalogue lists. */
-  defaults: EngineChoice
+  defaults: ModelChoice
   /** The choice goes with each message. Otherwise it holds for a process, and another choice needs another process. */
   perTurnChoice: boolean
   /** Who reads files and skills: the program itself, in its folder, or the studio by tools that it serves. */
@@ -34,7 +35,7 @@ export interface Engine {
 }
 
 /** A model's value, as the program takes it, and an effort; null: the program's own. */
-export interface EngineChoice {
+export interface ModelChoice {
   model: string | null
   effort: Effort | null
 }
@@ -127,7 +128,7 @@ export interface EngineTools {
   requests?: readonly string[]
 }
 
-export interface SessionOptions extends EngineChoice {
+export interface SessionOptions extends ModelChoice {
   spawn: Spawn
   /** The program, once it is trusted. */
   binary: string
@@ -159,7 +160,7 @@ export interface EngineSession {
    * One message at a time: the next one after "turn-done". May come before `verified`, which some programs say only
    * after their first message. False: it wasn't taken.
    */
-  send(text: string, context?: TurnContext, choice?: EngineChoice | null): boolean
+  send(text: string, context?: TurnContext, choice?: ModelChoice | null): boolean
   /**
    * Ends the turn, which "turn-done" tells; the process stays. False: nothing to stop. Missing where only the end of the
    * process stops all that a turn has begun.
@@ -178,7 +179,7 @@ export interface SessionListener {
   choice(running: RunningModel): void
   /** At least one, in their order. */
   events(events: EngineEvent[]): void
-  ask(question: EngineQuestion): Promise<EngineAnswer>
+  ask(question: EngineQuestion): Promise<OperatorAnswer>
   /** So much was written to the program's error stream. Nobody reads it: it can name the account. */
   stderr(bytes: number): void
   error(error: unknown): void
@@ -217,17 +218,14 @@ export interface PlacedAttachment {
 /** A file tool of the program's own. The studio's tools are announced where they are called. */
 export type FileTool = 'source_read' | 'source_search' | 'source_edit' | 'instructions_read'
 
-export interface StepDetail {
-  subject?: string
-  input?: string
-  diff?: { file: string; text: string }[]
-}
+/** What a file tool was asked. */
+export type StepInput = Pick<StepDetail, 'subject' | 'input' | 'diff'>
 
 /** All that a program can make known. `resetsAt`: in seconds since 1970. */
 export type EngineEvent =
   | { type: 'text'; text: string }
-  | ({ type: 'tool-started'; id: string; tool: FileTool } & StepDetail)
-  | ({ type: 'tool-input'; id: string } & StepDetail)
+  | ({ type: 'tool-started'; id: string; tool: FileTool } & StepInput)
+  | ({ type: 'tool-input'; id: string } & StepInput)
   | { type: 'tool-finished'; id: string; tool: FileTool; ok: boolean; output?: string }
   | { type: 'turn-done'; ok: boolean; stopped: boolean }
   | { type: 'error'; code: TurnFailure; resetsAt?: number }
@@ -254,7 +252,7 @@ export type EngineQuestion =
       key: { review: string[] }
     }
 
-export interface EngineAnswer {
+export interface OperatorAnswer {
   approved: boolean
   /** Said no; a question that ran out or was taken back is neither. */
   declined: boolean

@@ -1,5 +1,5 @@
 import { beginOf } from '#libs/letters'
-import { isObject, textOf } from '#libs/values'
+import { fieldsOf, textOf } from '#libs/values'
 import { lstat, readdir, readFile } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { resolveInside } from '../../agents/process/path-pins'
@@ -163,7 +163,7 @@ export function createSourceTools({ workspace, pluginDir }: { workspace: string;
     async call(name, args): Promise<ToolResult> {
       const tool = tools.get(name)
       if (!tool) throw new Error(`${name} is not a tool here.`)
-      return textResult(await tool(isObject(args) ? args : {}))
+      return textResult(await tool(fieldsOf(args)))
     },
   }
 }

@@ -1,7 +1,7 @@
-import { isObject } from '#libs/values'
+import { fieldsOf, isObject } from '#libs/values'
 import { createPublicKey, verify } from 'node:crypto'
 import type { EngineId, EngineTools } from './contract'
-import { fieldsIn, fieldsOf } from './records'
+import { fieldsIn } from './records'
 import { compareVersions, parseVersion } from './versions'
 
 // Which versions of each engine may run, and for Codex what of its own was checked. The studio is built with a list, and

@@ -1,4 +1,4 @@
-import { isObject, listOf, recordsIn, textOf } from '#libs/values'
+import { fieldsOf, isObject, listOf, recordsIn, textOf } from '#libs/values'
 import type { AgentHost } from '../../agents/process/types'
 import type { Draft } from './asked-calls'
 import {
@@ -46,7 +46,7 @@ export function createClusterReads({
   async function ask({ cluster, conversation }: Grant, name: string, args: object): Promise<Record<string, unknown>> {
     const context = { surface: 'chat', roots: [workspaceFor(conversation)], conversation } as const
     const said = jsonOf(await agentHost.callTool(cluster, name, args, context))
-    return isObject(said) ? said : {}
+    return fieldsOf(said)
   }
   const blocksOf = (grant: Grant, guid: string) => ask(grant, 'get_blueprint_actions', { guid })
 

@@ -1,5 +1,5 @@
 import { AGENT_SUFFIX } from '#libs/agent-drafts'
-import { isObject, recordsIn } from '#libs/values'
+import { fieldsOf, isObject, recordsIn } from '#libs/values'
 import { sha256 } from '../../lib/sha256'
 import { stable } from '../approvals/ledger'
 
@@ -8,7 +8,7 @@ import { stable } from '../approvals/ledger'
 
 type Row = Record<string, unknown>
 const textOrNull = (value: unknown): string | null => (typeof value === 'string' && value ? value : null)
-const metaOf = ({ _meta }: Row): Row => (isObject(_meta) ? _meta : {})
+const metaOf = ({ _meta }: Row): Row => fieldsOf(_meta)
 
 /** What a draft holds of a block; null: nothing. */
 function stagedOn(block: Row): Row | null {

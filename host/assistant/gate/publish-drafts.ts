@@ -1,4 +1,4 @@
-import { isObject, messageOf } from '#libs/values'
+import { fieldsOf, messageOf } from '#libs/values'
 import { LIVE } from '../../agents/tools/tool-classes'
 import type { Logger } from '../../lib/types'
 import { digestOf } from '../approvals/ledger'
@@ -66,7 +66,7 @@ export function createDraftPublishing({
   }
 
   function factsOf({ grant, blueprint, title, facts }: Item): object {
-    const said: Record<string, unknown> = isObject(facts) ? facts : {}
+    const said: Record<string, unknown> = fieldsOf(facts)
     const count = (name: string) => (typeof said[name] === 'number' ? said[name] : 0)
     return {
       conversation: grant.conversation,

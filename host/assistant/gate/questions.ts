@@ -1,6 +1,6 @@
 import type { ApprovalKind } from '#libs/assistant/approvals'
 import type { NewEvent } from '#libs/assistant/events'
-import { isObject } from '#libs/values'
+import { fieldsOf } from '#libs/values'
 import type { ToolResult } from '../../agents/process/types'
 import type { ApprovalQuestion, Approvals, Settlement } from '../approvals/ledger'
 import type { Grant } from './grants'
@@ -53,7 +53,7 @@ export function createQuestions({
       const question = approvals.get(id)
       const settlement = approvals.settle(id, digest, approve)
       if (!settlement.ok || approve !== true || !question || !hasTicks(question.kind)) return settlement
-      const ticks: PlanEdits = isObject(edits) ? edits : {}
+      const ticks: PlanEdits = fieldsOf(edits)
       // At once: whoever else waits for the same plan must not start it again, nor another one by this yes.
       if (question.kind === 'plan') plans.approve(question.conversation, ticks)
       else ticked.set(id, ticks)

@@ -1,5 +1,5 @@
 import type { CacheRecord, CacheStats, CacheSummary } from '#libs/records'
-import { isObject, messageOf } from '#libs/values'
+import { fieldsOf, isObject, messageOf } from '#libs/values'
 import * as disk from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { createTurns } from '../../lib/turns'
@@ -133,7 +133,7 @@ export function createBlueprintCache(options: {
   const refreshMetaIn = (dir: string): Promise<void> =>
     inTurn(async () => {
       const meta = await readJson(metaPath(dir))
-      const { lastSync, lastSyncAt } = isObject(meta) ? meta : {}
+      const { lastSync, lastSyncAt } = fieldsOf(meta)
       await writeMeta(dir, { lastSync: markOf(lastSync), lastSyncAt: markOf(lastSyncAt) })
     }, metaPath(dir))
 
@@ -226,7 +226,7 @@ export function createBlueprintCache(options: {
       try {
         return await inTurn(async () => {
           const owner = await readJson(ownerPath(dir))
-          const { username: name, guid: known } = isObject(owner) ? owner : {}
+          const { username: name, guid: known } = fieldsOf(owner)
           const isOwn = name === username && (!guid || !known || known === guid)
           const isAnothers = owner !== null && !isOwn
           if (isAnothers) await files.rm(dir, { recursive: true, force: true })

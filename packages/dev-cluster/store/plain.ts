@@ -84,7 +84,7 @@ export function plainRoutes<T extends object>(row: PlainCollection<T>): Route[] 
         method: 'POST',
         path,
         answer(call) {
-          const after = records.create(checked(recordIn(call.body), call))
+          const after = records.create(checked(recordIn<T>(call), call))
           row.wrote?.(call, after, undefined)
           return shown(after)
         },
@@ -96,7 +96,7 @@ export function plainRoutes<T extends object>(row: PlainCollection<T>): Route[] 
         path: one,
         answer(call) {
           const before = records.get(guidOf(call))
-          const fields = row.put === 'whole' ? recordIn<T>(call.body) : applyMutations<T>(before, call.body)
+          const fields = row.put === 'whole' ? recordIn<T>(call) : applyMutations<T>(before, call.body)
           const after = records.replace(guidOf(call), checked(fields, call, before), { by: personOf(call.user) })
           row.wrote?.(call, after, before)
           return shown(after)
@@ -133,7 +133,8 @@ export function plainRoutes<T extends object>(row: PlainCollection<T>): Route[] 
 
 const guidOf = (call: Call): string => call.params.guid ?? ''
 
-function recordIn<T extends object>(body: unknown): T {
+/** The body as one record; anything else is refused. */
+export function recordIn<T extends object = Fields>({ body }: { body: unknown }): T {
   if (typeof body !== 'object' || body === null || Array.isArray(body)) {
     throw new ApiError('INVALID_BODY', { reason: 'The body must be a record' })
   }

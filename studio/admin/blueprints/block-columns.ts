@@ -1,8 +1,7 @@
-import { address } from '#components/format/address'
 import { guidOf, valueAt, type Row } from '#components/format/row'
 import { relativeTime } from '#components/table/cells/values'
 import { blockColor } from '#core/blueprints/block-colors'
-import { blockInAddress } from '#core/blueprints/short-ids'
+import { blockAddress } from '#core/blueprints/short-ids'
 import { ClusterRest } from '#core/cluster/cluster-rest'
 import { textOf } from '#libs/values'
 import { Eye } from '@lucide/vue'
@@ -27,7 +26,7 @@ export interface BlockColumn {
 
 /** The address of a block on the canvas of its blueprint. */
 export const blockPage = (block: Row): string =>
-  address`/${ClusterRest.customHost}/blueprints/view/${block.blueprint_guid}?a=${blockInAddress(guidOf(block))}`
+  blockAddress(ClusterRest.customHost, textOf(block.blueprint_guid), guidOf(block))
 
 function link({ block, isHere }: BlockCell, content: VNodeChild, look: object = { class: 'row-title' }): VNodeChild {
   if (!textOf(block.blueprint_guid)) return h('span', look, [content])

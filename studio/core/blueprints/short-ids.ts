@@ -14,3 +14,9 @@ export const guidOfShortId = (name: string): string | undefined => guids.get(nam
 
 /** The name of a block in an address: the beginning of its guid. */
 export const blockInAddress = (guid: string): string => guid.slice(0, 8)
+
+/** Where a blueprint's canvas opens at a block. `more` comes to the query. */
+export function blockAddress(host: string, blueprint: string, guid: string, more: Record<string, string> = {}): string {
+  const query = new URLSearchParams({ a: blockInAddress(guid), ...more })
+  return `/${host}/blueprints/view/${encodeURIComponent(blueprint.toWellFormed())}?${query}`
+}

@@ -10,7 +10,7 @@ import type {
 } from '#libs/bridge'
 import { normalizeClusterName } from '#libs/cluster-branding'
 import type { AgentAccessStatus, SyncStatus, VaultStatus } from '#libs/records'
-import { isSafeHost } from '#libs/safe-host'
+import { hostInSegment } from '#libs/safe-host'
 import {
   listKnownClusters,
   setKnownClusterColor,
@@ -158,13 +158,8 @@ export const onSyncProgress = follow('onSyncProgress')
 
 /** The cluster that this window's address names. */
 export function windowHost(): string | null {
-  try {
-    const [first = ''] = location.pathname.split('/').filter(Boolean)
-    const host = decodeURIComponent(first).toLowerCase()
-    return isSafeHost(host) ? host : null
-  } catch {
-    return null
-  }
+  const [first = ''] = location.pathname.split('/').filter(Boolean)
+  return hostInSegment(first)
 }
 
 /** Whether the page stands in the Assistant's window, where each cluster has its own and none leads elsewhere. */

@@ -1,4 +1,4 @@
-import { isObject } from '#libs/values'
+import { fieldsOf, isObject } from '#libs/values'
 import { resourceOf } from '../facts'
 import { toMs } from '../moments'
 import { checkPath, leastOf, rowsOf, textColumn, valueAt, type Fields } from '../reading'
@@ -134,7 +134,7 @@ export const diff: Builder = ({ changes: field = 'changes' }, sources) => {
     refuse(`"${path}" in ${id} is not a revision. Point \`from.path\` at one, such as "revisions.0".`)
   const changes = changesOf(list)
   if (!changes.length) refuse('That revision changed no fields, so there is no diff to draw. Say so in words.')
-  const revision: Fields = isObject(value) ? value : {}
+  const revision: Fields = fieldsOf(value)
   const wordsAt = (key: string): string => (typeof revision[key] === 'string' ? labelOf(revision[key]) : '')
   return {
     plot: { at: toMs(revision.at), user: wordsAt('user'), action: wordsAt('action'), changes },

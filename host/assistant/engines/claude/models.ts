@@ -1,8 +1,8 @@
 import { createCatalog } from '../catalog'
 import { EFFORTS } from '#libs/assistant/engines'
-import { recordsIn } from '#libs/values'
+import { fieldsOf, recordsIn } from '#libs/values'
 import type { CatalogOptions, EngineCatalog, EngineModel } from '../contract'
-import { fieldsIn, fieldsOf } from '../records'
+import { fieldsIn } from '../records'
 import { modelLabel } from './wire'
 
 // Which models an account may use changes with every release and every plan, so Claude Code itself is asked.

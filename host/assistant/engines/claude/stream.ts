@@ -1,9 +1,9 @@
-import { recordsIn, textOf } from '#libs/values'
+import { fieldsOf, recordsIn, textOf } from '#libs/values'
 import { diffDetail, editDiff, inputDetail, outputDetail, subjectOf } from '../../gate/tool-detail'
 import type { Clean } from '../../gate/tool-detail'
-import type { EngineEvent, FileTool, StepDetail, TurnContext, TurnFailure } from '../contract'
+import type { EngineEvent, FileTool, StepInput, TurnContext, TurnFailure } from '../contract'
 import { composeLeadIn } from '../lead-in'
-import { fieldsIn, fieldsOf } from '../records'
+import { fieldsIn } from '../records'
 import type { Fields } from '../records'
 import { createWatch } from './outside'
 
@@ -228,7 +228,7 @@ const textsIn = (content: unknown): string =>
         .join('\n')
 
 /** What a window may see of a call to one of the program's own tools. */
-function detailOf(tool: string, input: Fields, clean: Clean, platform: NodeJS.Platform): StepDetail {
+function detailOf(tool: string, input: Fields, clean: Clean, platform: NodeJS.Platform): StepInput {
   const path = textOf(input.file_path)
   const name = path.slice(Math.max(path.lastIndexOf('/'), platform === 'win32' ? path.lastIndexOf('\\') : -1) + 1)
   const about = {
@@ -239,7 +239,7 @@ function detailOf(tool: string, input: Fields, clean: Clean, platform: NodeJS.Pl
     Grep: { query: input.pattern },
     Skill: { name: input.skill ?? input.name ?? input.command },
   }[tool]
-  const detail: StepDetail = {}
+  const detail: StepInput = {}
   const subject = subjectOf(tool, about, { clean })
   if (subject !== null) detail.subject = subject
   if (tool === 'Edit' || tool === 'Write') {

@@ -1,5 +1,5 @@
 import type { Effort } from '#libs/assistant/engines'
-import { isObject, listOf, textOf } from '#libs/values'
+import { fieldsOf, listOf, textOf } from '#libs/values'
 import { isDeepStrictEqual } from 'node:util'
 import { sameWindowsPath } from '../../../agents/process/path-forms'
 import { TOKEN_ENV } from '../child-environment'
@@ -75,8 +75,8 @@ export function startRefusal(
   const tools = listOf(report.tools).filter((name) => typeof name === 'string')
   const builtIn = tools.filter((name) => !name.startsWith('mcp__')).toSorted()
   const servers = listOf(report.mcp_servers)
-  const server = isObject(servers[0]) ? servers[0] : {}
-  const plugins = listOf(report.plugins).map((plugin) => (isObject(plugin) ? plugin : {}))
+  const server = fieldsOf(servers[0])
+  const plugins = listOf(report.plugins).map(fieldsOf)
   const isOurs = (plugin: Record<string, unknown>): boolean => plugin.name === PLUGIN && isSame(plugin.path, pluginDir)
 
   if (!workspaces.some((folder) => isSame(report.cwd, folder))) {

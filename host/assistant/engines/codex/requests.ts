@@ -1,7 +1,7 @@
+import { fieldsOf } from '#libs/values'
 import { sourceFileInside } from '../../../agents/process/path-pins'
 import type { PinFiles } from '../../../agents/process/path-pins'
 import { pathsFor } from '../../../agents/process/path-forms'
-import { fieldsOf } from '../records'
 import type { Fields } from '../records'
 import { SERVER } from './wire'
 

@@ -1,4 +1,5 @@
-import { fieldsIn, fieldsOf } from '../records'
+import { fieldsOf } from '#libs/values'
+import { fieldsIn } from '../records'
 import type { Fields } from '../records'
 
 // Codex is asked and asks back in JSON-RPC, one message a line. What nobody answers is refused, so that a new kind of

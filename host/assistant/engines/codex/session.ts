@@ -1,9 +1,10 @@
+import { fieldsOf } from '#libs/values'
 import type { Effort } from '#libs/assistant/engines'
 import { createCleaner } from '../../gate/tool-detail'
 import { childEnv } from '../child-environment'
 import { isEffort } from '../contract'
 import type {
-  EngineChoice,
+  ModelChoice,
   EngineEvent,
   EngineFeature,
   EngineSession,
@@ -14,7 +15,6 @@ import type {
 import { namesOf } from '../folder-names'
 import { startProgram } from '../program'
 import type { Program } from '../program'
-import { fieldsOf } from '../records'
 import type { Fields } from '../records'
 import { BUNDLED } from '../tool-list'
 import { parseVersion } from '../versions'
@@ -43,7 +43,7 @@ export interface Learned {
 interface Message {
   text: string
   context?: TurnContext
-  choice?: EngineChoice | null
+  choice?: ModelChoice | null
 }
 
 interface Turn {
@@ -321,4 +321,4 @@ export function createCodexSession(options: SessionOptions, learned: Learned): E
   }
 }
 
-const effortOf = ({ effort }: EngineChoice): Effort | null => (isEffort(effort) ? effort : null)
+const effortOf = ({ effort }: ModelChoice): Effort | null => (isEffort(effort) ? effort : null)

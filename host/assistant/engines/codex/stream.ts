@@ -1,8 +1,7 @@
-import { isObject, recordsIn, textOf } from '#libs/values'
+import { fieldsOf, isObject, recordsIn, textOf } from '#libs/values'
 import { diffDetail, editDiff } from '../../gate/tool-detail'
 import type { Clean } from '../../gate/tool-detail'
-import type { EngineEvent, StepDetail, TurnFailure } from '../contract'
-import { fieldsOf } from '../records'
+import type { EngineEvent, StepInput, TurnFailure } from '../contract'
 import type { Fields } from '../records'
 
 // What is taken from the notifications of a running Codex. These also hold the account, the machine and the threads of
@@ -193,7 +192,7 @@ function failureOf({ codexErrorInfo: info }: Fields): Failure {
 }
 
 /** What a window may see of a change of files. */
-function patchDetail(changes: readonly unknown[], clean: Clean): StepDetail {
+function patchDetail(changes: readonly unknown[], clean: Clean): StepInput {
   const files = recordsIn(changes).flatMap(({ path, kind, diff }) => {
     if (typeof path !== 'string') return []
     const { type } = fieldsOf(kind)

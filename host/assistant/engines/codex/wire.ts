@@ -1,6 +1,6 @@
 import { TOKEN_ENV } from '../child-environment'
 import { isEffort } from '../contract'
-import type { EngineChoice, TurnContext } from '../contract'
+import type { ModelChoice, TurnContext } from '../contract'
 import { composeLeadIn } from '../lead-in'
 
 // What Codex is started with and asked for. The operator's own configuration lies beside their sign-in, so it can't be
@@ -110,12 +110,7 @@ export const modelLabel = (id: unknown): string =>
         .join('-')
     : 'ChatGPT'
 
-export function turnParams(
-  threadId: string,
-  text: string,
-  context?: TurnContext,
-  choice?: EngineChoice | null,
-): object {
+export function turnParams(threadId: string, text: string, context?: TurnContext, choice?: ModelChoice | null): object {
   const leadIn = composeLeadIn(text, context)
   const images = leadIn.images.map(({ mediaType, data }) => ({
     type: 'image',

@@ -7,9 +7,10 @@
 // "step.pin" names an out-pin, "step" alone the first one of the right type. Numbers are constants, as is "=text".
 
 import type { BlockFields, BlockType, Pin, PinEntry } from '../../blueprints/records'
+import { snappedUp } from '../../layout/boxes'
 import type { Random } from '../../store/random'
 import { componentFields, isComponent } from './components'
-import { inColumns, inRows, snapped, type Node, type Placed } from './layout'
+import { inColumns, inRows, type Node, type Placed } from './layout'
 import { listIn, pinsIn } from './notation'
 import { pinsOf } from './pins'
 
@@ -245,8 +246,8 @@ export function blueprintOf(plan: Part, home: Home, library: Library, random: Ra
   }
 
   function framed(name: string, inner: Placed<string>, above: number): Placed<string> {
-    const width = snapped(inner.width + 2 * FRAME.side)
-    const height = snapped(inner.height + above + FRAME.side)
+    const width = snappedUp(inner.width + 2 * FRAME.side)
+    const height = snappedUp(inner.height + above + FRAME.side)
     const guid = random.guid()
     made.set(guid, { type: 'group', name, active: home.active, in_pins: [], out_pins: [], width, height })
     const places: Placed<string>['places'] = new Map([[guid, [0, 0]]])
@@ -255,7 +256,7 @@ export function blueprintOf(plan: Part, home: Home, library: Library, random: Ra
   }
 
   const { places, width, height } = draw(plan)
-  const [top, left] = [CENTRE - height / 2, CENTRE - width / 2].map((start) => snapped(start)) as [number, number]
+  const [top, left] = [CENTRE - height / 2, CENTRE - width / 2].map((start) => snappedUp(start)) as [number, number]
   for (const [guid, place] of places) made.get(guid)!.position = [top + place[0], left + place[1]]
   return { blocks: made, functions, targets }
 }

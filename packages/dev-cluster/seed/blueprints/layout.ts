@@ -1,26 +1,18 @@
+import { BETWEEN_COLUMNS, BETWEEN_ROWS, snappedUp } from '../../layout/boxes'
+import type { Size } from '../../layout/columns'
+
 // Places blocks in columns by their distance from the starter: what runs in a lane above, what only gives a value
 // below, so that the way of the flow stays free.
 
-const GRID = 32
-const BETWEEN_COLUMNS = 96
-const BETWEEN_ROWS = 64
-
-export interface Box {
-  width: number
-  height: number
-}
-
-export interface Node extends Box {
+export interface Node extends Size {
   /** Takes part in the flow; the others stand close to the block that first uses them. */
   runs: boolean
   sources: readonly Node[]
 }
 
-export interface Placed<T> extends Box {
+export interface Placed<T> extends Size {
   places: Map<T, [top: number, left: number]>
 }
-
-export const snapped = (length: number): number => Math.ceil(length / GRID) * GRID
 
 /** Places nodes in columns. In `nodes` each stands behind the ones that it takes something from. */
 export function inColumns(nodes: readonly Node[]): Placed<Node> {
@@ -35,7 +27,7 @@ export function inColumns(nodes: readonly Node[]): Placed<Node> {
   const columns = [...new Set(column.values())]
     .toSorted((a, b) => a - b)
     .map((index) => nodes.filter((node) => column.get(node) === index))
-  const rowOf = (node: Node) => snapped(node.height + BETWEEN_ROWS)
+  const rowOf = (node: Node) => snappedUp(node.height + BETWEEN_ROWS)
   const lanes = columns.map((members) => members.reduce((sum, node) => sum + (node.runs ? rowOf(node) : 0), 0))
   const lane = Math.max(...lanes)
   const width = columns.reduce((left, members) => {
@@ -46,7 +38,7 @@ export function inColumns(nodes: readonly Node[]): Placed<Node> {
         top += rowOf(node)
       }
     }
-    return left + snapped(Math.max(...members.map((node) => node.width)) + BETWEEN_COLUMNS)
+    return left + snappedUp(Math.max(...members.map((node) => node.width)) + BETWEEN_COLUMNS)
   }, 0)
   const height = Math.max(...[...places].map(([node, [top]]) => top + node.height))
   return { places, width: width - BETWEEN_COLUMNS, height }
@@ -61,10 +53,10 @@ export function inRows<T>(parts: readonly Placed<T>[], across: number): Placed<T
     let left = 0
     for (const part of row) {
       for (const [member, place] of part.places) places.set(member, [top + place[0], left + place[1]])
-      left += snapped(part.width + BETWEEN_COLUMNS)
+      left += snappedUp(part.width + BETWEEN_COLUMNS)
     }
     width = Math.max(width, left - BETWEEN_COLUMNS)
-    top += snapped(Math.max(...row.map((part) => part.height)) + BETWEEN_COLUMNS)
+    top += snappedUp(Math.max(...row.map((part) => part.height)) + BETWEEN_COLUMNS)
   }
   return { places, width, height: top - BETWEEN_COLUMNS }
 }

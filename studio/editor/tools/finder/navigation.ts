@@ -1,5 +1,5 @@
 import { CanvasEvents } from '#core/blueprints/canvas-control'
-import { blockInAddress } from '#core/blueprints/short-ids'
+import { blockAddress, blockInAddress } from '#core/blueprints/short-ids'
 import { ClusterRest } from '#core/cluster/cluster-rest'
 import { Logger } from '#core/events/logger'
 import { isObject, messageOf, textOf } from '#libs/values'
@@ -35,8 +35,7 @@ export function createNavigation(options: NavigationOptions) {
   }
 
   function openAt(blueprint: string, guid: string, more: Record<string, string> = {}): void {
-    const query = new URLSearchParams({ a: blockInAddress(guid), ...more })
-    openWindow(`/${ClusterRest.customHost}/blueprints/view/${encodeURIComponent(blueprint)}?${query}`)
+    openWindow(blockAddress(ClusterRest.customHost, blueprint, guid, more))
     try {
       // The window opens even if the storage is full, since the address names the block too.
       storage.setItem(HAND_OVER, guid)
