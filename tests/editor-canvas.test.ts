@@ -94,6 +94,44 @@ it('after a search the keyboard goes on from the block that was found', async ()
   expect(new Set(found).size).toBe(2)
 })
 
+it('who builds by keyboard adds the next block to the one they came to, and undoes nothing', async () => {
+  const { keyboard } = page
+  const list = page.getByRole('dialog', { name: 'Add block' })
+  const undo = page.getByRole('button', { name: 'Undo' })
+  const selected = () => page.evaluate(() => [...window.editor.selection.activeActions].join())
+  /** Adds a block by Enter, and thinks better of it. */
+  async function enter(): Promise<void> {
+    await keyboard.press('Enter')
+    await list.waitFor()
+    await keyboard.press('Escape')
+    await list.waitFor({ state: 'detached' })
+  }
+
+  await page.evaluate(() => window.editor.wiring.createAction(null, [70_000, 60_000], { type: 'function_log' }))
+  for (const [open, words] of [
+    ['e', 'created'],
+    ['Control+f', 'log'],
+  ] as const) {
+    await undo.focus()
+    await keyboard.press(open)
+    await page.locator('input:focus').waitFor()
+    await keyboard.type(words)
+    for (const key of ['Enter', 'Escape']) await keyboard.press(key)
+    await enter()
+  }
+
+  const found = await selected()
+  for (const key of ['Tab', ' ', 'ArrowLeft']) await keyboard.press(key)
+  expect(await page.getByText('You are connecting pin').count()).toBe(1)
+  await enter()
+  expect(await page.evaluate(() => window.editor.wiring.isConnecting())).toBe(false)
+  expect(await selected()).toBe(found)
+
+  await undo.focus()
+  await keyboard.press('Shift+Tab')
+  await enter()
+})
+
 it('the canvas is painted up to its edge in each frame in which the room for it grows or shrinks', async () => {
   const seen = await page.evaluate(async () => {
     const main = document.querySelector('.main-print')!

@@ -203,6 +203,25 @@ it('Enter opens the list in view once the blueprint is there, with all that was 
   await other.close()
 })
 
+it.each(['Enter', 'a double click'])(
+  'what is typed after the purpose of a new blueprint was chosen by %s goes into the popup of its first block',
+  async (how) => {
+    const body = { title: '....', active: false }
+    const { _meta } = await editors.control('as', { user: 'demo', method: 'POST', path: 'blueprints', body })
+    const other = await page.context().newPage()
+    await other.goto(page.url().replace(/view\/.*/, `view/${_meta.guid}`))
+    await other.getByRole('button', { name: 'Next step' }).click()
+    const purpose = other.getByRole('button', { name: 'Build an API endpoint' })
+    await purpose.waitFor()
+    await editors.control('fail', { method: 'POST', path: 'blueprintactions', delay: 1500, times: 1 })
+    await (how === 'Enter' ? purpose.press('Enter') : purpose.dblclick())
+    await other.keyboard.type('orders/mine')
+    const address = other.getByRole('dialog', { name: 'URL' }).getByRole('textbox')
+    await expect.poll(() => address.inputValue()).toBe('orders/mine')
+    await other.close()
+  },
+)
+
 it('a wire drawn while a list is open opens the next one, and what is typed then is looked for there', async () => {
   const list = page.getByRole('dialog', { name: 'Add block' })
   const guid = await page.evaluate(async () => {

@@ -30,6 +30,9 @@ function handOver(gone: HTMLElement, opener: Element): void {
   if (next && [document.body, gone].includes(openers.get(next) as HTMLElement)) openers.set(next, opener)
 }
 
+/** Lets nobody have the keyboard back when the dialog closes: the operator has gone elsewhere from there. */
+export const forgetOpener = (dialog: HTMLElement): void => void openers.set(dialog, null)
+
 /** Gives the keyboard to a dialog, or to its [data-autofocus] element. */
 export function takeFocus(dialog: HTMLElement): void {
   const first = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog

@@ -5,9 +5,14 @@ import { SLOP } from './gestures/rubber-band'
 /** The second press of a double click comes no later than this after the first. */
 const SOON = 500
 
+/** Whether a press is the second one of a double click. */
+export const isSecondPress = (first: PointerEvent | null, event: PointerEvent): boolean =>
+  first !== null && event.timeStamp - first.timeStamp < SOON && far(first, event) <= SLOP
+
 /**
  * The second press of a double click belongs to what the first one pressed. That may have moved meanwhile, to make room
- * for its popup: whatever lies under the pointer by then is not pressed, and the popup keeps the keyboard.
+ * for its popup, or have closed, as a dialog above the canvas: whatever lies under the pointer by then is not pressed,
+ * and the popup keeps the keyboard.
  */
 export function holdStrayPresses(main: HTMLElement, own: string, lifetime: Lifetime): void {
   let first: PointerEvent | null = null
@@ -16,11 +21,11 @@ export function holdStrayPresses(main: HTMLElement, own: string, lifetime: Lifet
 
   function press(event: PointerEvent): void {
     const target = event.target as Element
-    const isSecond = first && event.timeStamp - first.timeStamp < SOON && far(first, event) <= SLOP
-    isStray = Boolean(isSecond && pressed && !pressed.contains(target))
+    const isHere = main.contains(target)
+    isStray = Boolean(isHere && isSecondPress(first, event) && pressed && !pressed.contains(target))
     if (isStray) return event.stopPropagation()
     first = event
-    pressed = target.closest(own)
+    pressed = isHere ? target.closest(`${own}, [role="dialog"]`) : target
   }
 
   function drop(event: MouseEvent): void {
@@ -29,6 +34,6 @@ export function holdStrayPresses(main: HTMLElement, own: string, lifetime: Lifet
     event.stopPropagation()
   }
 
-  lifetime.listen(main, 'pointerdown', press, { capture: true })
+  lifetime.listen(window, 'pointerdown', press, { capture: true })
   for (const type of ['mousedown', 'click', 'dblclick']) lifetime.listen(main, type, drop, { capture: true })
 }

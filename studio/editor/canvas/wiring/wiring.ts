@@ -152,6 +152,7 @@ export function createWiring(options: WiringOptions) {
       const waiting = connectMode.waiting()
       return waiting !== null && canAttachToPin(end, waiting, options.username()) === null
     },
+    stopConnecting: connectMode.end,
     /** Whether a pin can have another wire. If not, the operator is told why. */
     takesMore(end: PinEnd): boolean {
       const refusal = fullness({ ...end, action: blocks.records.get(end.action._meta.guid) ?? end.action })

@@ -23,6 +23,7 @@ beforeEach(() => {
     removeActions,
     clearPin: says('clear pin'),
     connectByKey: says('connect'),
+    isConnecting: () => false,
   }
   setBlocks = (count, selected) => {
     const made = Array.from({ length: count }, (_, at) => block(`b${at}`))

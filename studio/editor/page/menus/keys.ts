@@ -25,7 +25,7 @@ export type KeysOptions = Pick<Foundation, 'blocks' | 'hub' | 'mayEdit' | 'selec
   canvas: Pick<Canvas, 'camera' | 'pointer'>
   history: Pick<History, 'save' | 'undoRecent' | 'redoRecent'>
   layout: Pick<Layout, 'isBusy' | 'isPreviewing' | 'keepLayoutPreview' | 'cancelLayoutPreview'>
-  wiring: Pick<Wiring, 'clearHighlight' | 'clearPin' | 'connectByKey'>
+  wiring: Pick<Wiring, 'clearHighlight' | 'clearPin' | 'connectByKey' | 'isConnecting'>
   tools: {
     arranging: Pick<Tools['arranging'], 'groupItems' | 'horizontalAlignItems' | 'spaceItems' | 'verticalAlignItems'>
     explorer: Pick<Tools['explorer'], 'toggleMenu'>
@@ -169,8 +169,8 @@ export function createKeys(options: KeysOptions) {
   function keydown(event: KeyboardEvent): void {
     // An open dialog has all keys, even if nothing in it has the keyboard.
     if (keyboardHeld() || document.querySelector('[aria-modal="true"]')) return
-    // After Tab the help text stays: it tells which pin is being connected.
-    if (!fieldOf(event) && event.key !== 'Tab') removeHelpText()
+    // While a pin is being connected the help text says so, and how to stop.
+    if (!fieldOf(event) && !wiring.isConnecting()) removeHelpText()
     const rule = rules.find(({ pressed }) => pressed(event))
     if (layout.isPreviewing() && !fieldOf(event) && !LEAVES_PREVIEW.includes(event.key)) layout.cancelLayoutPreview()
     if (!rule) return

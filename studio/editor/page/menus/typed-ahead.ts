@@ -1,5 +1,6 @@
 import { keyName } from '#libs/key-name'
 import { nextTick } from 'vue'
+import { isSecondPress } from '../../canvas/stray-presses'
 import type { Foundation } from '../../ground/foundation'
 import type { Lifetime } from '#core/events/lifetime'
 import type { Selection } from '../../ground/selection'
@@ -223,13 +224,18 @@ export function createTypedAhead(options: TypedAheadOptions) {
 
   /** The place of the last press of the mouse, and the selection at that time. */
   let before = { x: 0, y: 0, selected: '' }
+  let last: PointerEvent | null = null
+  /** Whether that may be the second press of a double click, by which the operator goes nowhere else. */
+  let isSecond = false
   const selectedNow = () => [...selection.activeActions]
-  function pointerdown({ clientX: x, clientY: y }: PointerEvent): void {
-    before = { x, y, selected: selectedNow().join() }
+  function pointerdown(event: PointerEvent): void {
+    isSecond = isSecondPress(last, event)
+    last = event
+    before = { x: event.clientX, y: event.clientY, selected: selectedNow().join() }
   }
   async function pointerup({ clientX, clientY, button }: PointerEvent): Promise<void> {
     const isClick = button === 0 && Math.hypot(clientX - before.x, clientY - before.y) < CLICK_REACH
-    if (!isRunning) return
+    if (!isRunning || (isClick && isSecond)) return
     await nextTick()
     place = isKeyboardFree() ? null : (document.activeElement!.closest('[role="dialog"]') ?? document.activeElement)
     if (place) return

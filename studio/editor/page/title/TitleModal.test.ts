@@ -3,6 +3,7 @@ import { ClusterInfo } from '#core/cluster/cluster-info'
 import { createApp, h, nextTick, shallowReactive } from 'vue'
 import { expect, test, vi } from 'vitest'
 import { block } from '../../ground/test-blocks'
+import type { ActionRecord } from '../../model/records'
 import { EDITOR } from '../../use-editor'
 import TitleModal from './TitleModal.vue'
 
@@ -11,7 +12,7 @@ function show(title: string, hasWebPages = false) {
   const state = shallowReactive({ blueprint: { _meta: { guid: 'bp' }, title, tags: [] }, blueprintTitleModal: true })
   const request = vi.fn(async (..._request: unknown[]) => ({}))
   const focusAction = vi.fn()
-  const createAction = vi.fn(async () => block('new'))
+  const make = vi.fn<() => Promise<ActionRecord | undefined>>(async () => block('new'))
   const page = document.body.appendChild(document.createElement('div'))
   const app = createApp({ render: () => state.blueprintTitleModal && h(TitleModal) })
   app.provide(EDITOR, {
@@ -20,8 +21,8 @@ function show(title: string, hasWebPages = false) {
     notify: vi.fn(),
     colors: () => ({}),
     canvas: { focusAction },
-    types: { hasWebPages: async () => hasWebPages, loadTypesFromCache: async () => {} },
-    wiring: { createAction },
+    types: { hasWebPages: async () => hasWebPages },
+    popups: { addBlock: { make } },
   } as never)
   app.mount(page)
 
@@ -34,13 +35,13 @@ function show(title: string, hasWebPages = false) {
     page.querySelector('form')!.dispatchEvent(new Event('submit'))
     for (let tick = 0; tick < 8; tick++) await nextTick()
   }
-  return { state, request, createAction, focusAction, page, name }
+  return { state, request, make, focusAction, page, name }
 }
 
 const kinds = (page: Element) => [...page.querySelectorAll<HTMLButtonElement>('.starters button')]
 
 test('a new blueprint gets a name, then its first block in the middle of the canvas', async () => {
-  const { state, request, createAction, focusAction, page, name } = show('....')
+  const { state, request, make, focusAction, page, name } = show('....')
   expect(page.querySelector('input')!.value).toBe('')
   await name('Returns desk', 'My Space!')
   const body = [
@@ -58,11 +59,18 @@ test('a new blueprint gets a name, then its first block in the middle of the can
   expect(document.activeElement).toBe(kinds(page)[0])
   kinds(page)[0]!.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', bubbles: true }))
   expect(document.activeElement).toBe(kinds(page)[1])
+  make.mockResolvedValueOnce(undefined)
+  kinds(page)[1]!.click()
+  await nextTick()
+  expect(kinds(page)).toEqual([])
+  // No block came, so there is another choice.
+  await vi.waitFor(() => expect(document.activeElement).toBe(kinds(page)[0]))
+  make.mockClear()
   kinds(page)
     .find(({ textContent }) => textContent!.includes('Build a Function'))!
     .click()
   await vi.waitFor(() => expect(state.blueprintTitleModal).toBe(false))
-  expect(createAction).toHaveBeenCalledExactlyOnceWith(null, [50_000, 50_000], { type: 'trigger_custom_function' })
+  expect(make).toHaveBeenCalledExactlyOnceWith(null, [50_000, 50_000], { type: 'trigger_custom_function' })
   await vi.waitFor(() => expect(focusAction).toHaveBeenCalledExactlyOnceWith('new'))
 })
 

@@ -29,6 +29,7 @@ function open({ mayEdit = true, takesMore = true } = {}) {
       createAction,
       drawLoose,
       resetDragging,
+      stopConnecting() {},
       onCreated: () => () => {},
       takesMore: () => takesMore,
       onMissed: (listener: typeof drop) => ((drop = listener), () => {}),

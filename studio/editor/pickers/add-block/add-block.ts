@@ -41,7 +41,8 @@ export interface AddBlockOptions extends Pick<
   'cluster' | 'blocks' | 'types' | 'mayEdit' | 'notify' | 'state'
 > {
   canvas: Pick<Canvas, 'focusAction' | 'layers'>
-  wiring: Pick<Wiring, 'createAction' | 'drawLoose' | 'onCreated' | 'onMissed' | 'resetDragging' | 'takesMore'>
+  wiring: Pick<Wiring, 'createAction' | 'drawLoose' | 'onCreated' | 'onMissed' | 'resetDragging'> &
+    Pick<Wiring, 'stopConnecting' | 'takesMore'>
 }
 
 /** "Search actions...": offers a block where a wire was dropped on empty canvas. */
@@ -65,12 +66,19 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state,
     return { type, fields: { ..._source, ...fieldsFor(type, end) } }
   }
 
-  /** Closes the list and makes the block, while the operator goes on. */
+  /** Makes a block, while the operator goes on: what they type meanwhile is for that. */
+  function make(...asked: Parameters<Wiring['createAction']>): Promise<ActionRecord | undefined> {
+    const made = wiring.createAction(...asked)
+    // The promise includes the blocks and popups that come along, since these take the keyboard too.
+    chosen.tell(made.then((block) => block?._meta.guid ?? null))
+    return made
+  }
+
+  /** Closes the list and makes the block. */
   function create({ end, at }: Flow, offered: Promise<OfferedType | undefined>): void {
     cancel()
     const action = offered.then((one) => one && actionFor(end, one))
-    // The promise includes the blocks and popups that come along, since these take the keyboard too.
-    chosen.tell(wiring.createAction(end, [at.y, at.x], action).then((block) => block?._meta.guid ?? null))
+    void make(end, [at.y, at.x], action)
   }
 
   function choose(offered: OfferedType, from = flow.value): void {
@@ -102,6 +110,8 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state,
 
   /** Opens the picker for a wire or from the canvas's menu. `beside` may name a block that has no pin to offer. */
   function requestFlow(end: PinEnd | null, at: Point, button = 0, beside = end?.action._meta.guid ?? ''): void {
+    // Whoever wants a new block joins no pins any more.
+    wiring.stopConnecting()
     if (!mayEdit() || (end && !wiring.takesMore(end))) return wiring.resetDragging()
     // The dialog that asks for the blueprint's name may still be about to open.
     Object.assign(state, { isBegun: true, blueprintTitleModal: false })
@@ -123,6 +133,7 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state,
     flow,
     pickerState,
     requestFlow,
+    make,
     choose,
     enter,
     reopen,
