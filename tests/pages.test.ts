@@ -220,6 +220,36 @@ it.each([
   await cluster.control('calm')
 })
 
+/** An answer in which each list of records has a gap, as a script may leave it. */
+function withGaps(answer: unknown): unknown {
+  if (Array.isArray(answer)) return typeof answer[0] === 'object' ? [null, ...answer.map(withGaps)] : answer
+  if (typeof answer !== 'object' || answer === null) return answer
+  return Object.fromEntries(Object.entries(answer).map(([key, value]) => [key, withGaps(value)]))
+}
+
+it.each([
+  ['service-providers', 'shelf-cache'],
+  ['live-logs', 'http:/api/orders'],
+  ['user-activity', 'Ines Duarte'],
+  ['node-usage', 'python'],
+])('"%s" shows all else that stands in a list with a gap', async (path, text) => {
+  await cluster.asDemo('_system/logs/scopes', { scope: 'http:/api/orders' })
+  const other = await cluster.openWindow('demo', await cluster.guidOf('Order intake'))
+  await other.routeWebSocket(/./, (socket) =>
+    socket.connectToServer().onMessage((message) => {
+      const frame = JSON.parse(String(message))
+      socket.send(JSON.stringify({ ...frame, result: withGaps(frame.result) }))
+    }),
+  )
+  await other.route(/_system\/(?!logs\/stream)/, async (route) => {
+    const response = await route.fetch()
+    await route.fulfill({ response, json: withGaps(await response.json()) })
+  })
+  await other.goto(new URL(`/${cluster.host}/${path}`, other.url()).href)
+  await other.getByText(text, { exact: true }).first().waitFor()
+  await other.close()
+})
+
 it('nothing on Home moves when its answers come late, and a late warning is in sight', async () => {
   await show('home')
   const late = ['info', '_system/hints/search', '_system/cluster_stats/hour', 'blueprintchanges/search']

@@ -94,7 +94,10 @@ export function createClusterStats(request: Request) {
       return isObject(answer) ? answer : {}
     },
     series: async (period: 'minute' | 'hour', query: ClusterStatsQuery & { match_labels: Record<string, string> }) =>
-      listed<StatsSeries>(await ask(`cluster_stats_series/${period}`, query)),
+      recordsIn(await ask(`cluster_stats_series/${period}`, query)).map((one): StatsSeries => ({
+        ...one,
+        data: listed(one.data),
+      })),
     /** The hosts that reported the metric in the last two days. */
     hosts: async (metric: Metric) => {
       const query = { metric, from: secondsFromNow(-2, DAY), to: secondsFromNow(1, DAY), label: 'host' }

@@ -71,19 +71,23 @@ test('of two windows on the same text that were killed together none loses its o
   expect(found).toEqual(['two', 'one', undefined])
 })
 
-test('a long text, which takes its time to write, is written less often', async () => {
+test.each([
+  ['a long text, which takes its time to write, is written less often', 10_000_000, 2000],
+  ['a short one soon, however busy the machine is', 10, 250],
+])('%s', async (_, letters, pause) => {
   const { keep } = await openWindow()
   let [time, reads] = [0, 0]
   vi.spyOn(performance, 'now').mockImplementation(() => time)
   const read = () => {
     reads++
     time += 100
+    return 'a'.repeat(letters)
   }
   keep('code', read)
   await expect.poll(() => reads).toBe(1)
   const wait = vi.spyOn(globalThis, 'setTimeout')
   keep('code', read)
-  expect(wait.mock.lastCall?.[1]).toBe(2000)
+  expect(wait.mock.lastCall?.[1]).toBeCloseTo(pause, 0)
 })
 
 test('once a full disk has room again, texts are kept and dropped as before', async () => {

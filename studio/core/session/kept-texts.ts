@@ -29,7 +29,7 @@ const log = new Logger('Texts')
 /** The pause between two writes while somebody types. It is longer for a long text, which takes its time to write. */
 const PAUSE_MS = 250
 const LONGEST_PAUSE_MS = 5000
-const PAUSE_PER_WORK = 20
+const LETTERS_PER_MS = 5000
 /** How long a page waits for a database that doesn't answer. */
 const PATIENCE_MS = 5000
 
@@ -82,8 +82,11 @@ export function createKeptTexts({ host, user, username, page }: KeptTextsOptions
     })
   }
 
-  /** Writes to the disk itself: the device may lose its power, and the text is nowhere else. */
-  function write(place: string, typed: unknown): void {
+  /**
+   * Writes to the disk itself: the device may lose its power, and the text is nowhere else. Answers the number of
+   * letters.
+   */
+  function write(place: string, typed: unknown): number {
     const row = { page: page(), session, place, user, typed: Date.now(), text: JSON.stringify(typed) }
     const tx = db?.transaction('texts', 'readwrite', { durability: 'strict' })
     const change = typed === undefined ? tx?.store.delete(keyOf(row)) : tx?.store.put(row)
@@ -91,15 +94,17 @@ export function createKeptTexts({ host, user, username, page }: KeptTextsOptions
     // Committed by hand, as the page may be gone before the database answers.
     tx?.commit()
     tx?.done.catch(failed)
+    return typed === undefined ? 0 : row.text.length
   }
 
   function flush(): void {
     clearTimeout(timer)
     timer = undefined
     if (!db) return void (waiting.size && !isClosed && open().then(() => db && flush()))
-    const began = performance.now()
-    for (const [place, read] of waiting) write(place, read())
-    pause = Math.min(Math.max(PAUSE_MS, (performance.now() - began) * PAUSE_PER_WORK), LONGEST_PAUSE_MS)
+    let letters = 0
+    for (const [place, read] of waiting) letters += write(place, read())
+    // Not by the time that it took: on a busy machine a short text would wait, and be lost in a crash.
+    pause = Math.min(Math.max(PAUSE_MS, letters / LETTERS_PER_MS), LONGEST_PAUSE_MS)
     waiting.clear()
   }
   window.addEventListener('pagehide', flush)

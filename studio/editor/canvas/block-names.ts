@@ -12,6 +12,7 @@ import { FAR } from './overview'
 import { strengthOf, type Brush } from './paint'
 import { BODY, bodyFill, type CardSize, DETAILED, EDGE, headFill, isFrame, isNote, PIN, TITLE } from './paint-blocks'
 import { createPlaces, GAP } from './places'
+import { fitText } from './renderer/surface'
 import { boxOf, type Box, type DrawnBlock } from './scene'
 import { NAME } from './title-letters'
 
@@ -486,11 +487,7 @@ export function createBlockNames() {
       if (widthOf(text) < room + 1) return text
       const key = `${Math.floor(room)} ${text}`
       let short = cuts.get(key)
-      if (short === undefined) {
-        short = text
-        while (short && widthOf(`${short}…`) > room) short = beginOf(short, short.length - 1).trimEnd()
-        cuts.set(key, (short += '…'))
-      }
+      if (short === undefined) cuts.set(key, (short = fitText(brush, text, room)))
       return short
     }
 

@@ -1,3 +1,4 @@
+import { excerpt } from '#components/format/texts'
 import type { TypeColors } from '#core/blueprints/block-colors'
 import { frameFill } from '../model/colors'
 import type { Point } from '../model/wire-path'
@@ -22,7 +23,7 @@ const PADDING = 20
 /** A title narrower than this is left out, since it tells nothing. */
 const LEAST = 60
 
-export const frameTitle = ({ record }: DrawnBlock): string => String(record.name ?? '')
+export const frameTitle = ({ record }: DrawnBlock): string => excerpt(String(record.name ?? ''))
 
 interface Title {
   readonly frame: DrawnBlock

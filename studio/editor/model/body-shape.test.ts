@@ -45,6 +45,19 @@ test.each([
   expect(measure(fields, { ...type([], ['flow']), text: 'log', ...more }).fromAfar.name).toBe(name),
 )
 
+test.each<Partial<ActionRecord>>([
+  { type: 'x', label: 'ט'.repeat(1e6) },
+  { type: 'function', event: 'ט'.repeat(1e6) },
+  { type: 'group', name: 'ט'.repeat(1e6) },
+])('of a name of a million letters only the begin is measured and shown', (fields) => {
+  const measured: number[] = []
+  const { title, fromAfar } = blockShape(
+    { block: block('a', fields), definition: type([], ['flow']), coreVersion: 0, active: false },
+    ({ length }) => (measured.push(length), length * 10),
+  )
+  expect(Math.max(title.length, fromAfar.name.length, ...measured)).toBeLessThan(300)
+})
+
 test('a block is as wide as its names and what its wires and constants bring', () => {
   const definition = type(['value', 'number'], ['flow'])
   const wide = measure({ type: 'x', in_pins: [{ in_id: 'number', value: 'a'.repeat(16) }] }, definition).width

@@ -1,3 +1,4 @@
+import { excerpt } from '#components/format/texts'
 import { beginOf } from '#libs/letters'
 import { textOf } from '#libs/values'
 import type { TextWidth } from './block-shape'
@@ -53,10 +54,10 @@ export function headShape(context: SettingContext, textWidth: TextWidth): HeadSh
 export const capitalized = (name: string): string => name.charAt(0).toUpperCase() + name.slice(1)
 const spaced = (name: string) => name.replaceAll('_', ' ')
 
-/** The group and title in a block's head. */
+/** The group and title in a block's head, of a name without end only its begin. */
 export function headTitles(context: SettingContext): Pick<HeadShape, 'group' | 'title'> {
   const { group, title } = titlesOf(context)
-  return { group: capitalized(group), title: capitalized(title) }
+  return { group: capitalized(excerpt(group)), title: capitalized(excerpt(title)) }
 }
 
 /** Letters of a note that are read at most: no head has room for more. */
@@ -67,10 +68,10 @@ const READ = 60
  * there is one.
  */
 export function nameFromAfar({ block, definition }: SettingContext, title: string): string {
-  if (isNamedFunction(block)) return textOf(block.event) || title
+  if (isNamedFunction(block)) return excerpt(textOf(block.event)) || title
   const said = block.type.startsWith('comment_') && beginOf(textOf(block.value), READ).trim()
   // The label of a variable says which one it is.
-  return said || (!definition.variable_selector && textOf(block.label).trim()) || title
+  return said || (!definition.variable_selector && excerpt(textOf(block.label).trim())) || title
 }
 
 function titlesOf({ block, definition }: SettingContext): Pick<HeadShape, 'group' | 'title'> {

@@ -1,7 +1,7 @@
 import { contestedFields, shownValue } from '#components/form/ask-to-replace'
 import { isAnyUndone, saveBesideOthers } from '#components/form/save-beside-others'
 import { address } from '#components/format/address'
-import { listOf, valueAt, type Row } from '#components/format/row'
+import { recordsIn, valueAt, type Row } from '#components/format/row'
 import { deleting, Refused, refusalOf, type Refusal } from '#components/form/refusal'
 import { useReading } from '#components/reading/use-reading'
 import { isNoAnswer } from '#core/cluster/cluster-rest'
@@ -51,7 +51,7 @@ type Request = (method: string, path: string, options?: { body?: unknown }) => P
 /** The cluster's providers, and their purposes. After every change they are read again. */
 export function useProviders(request: Request) {
   const rows = shallowReactive(new Map<string, ProviderRow>())
-  const read = async <T>(path: string, name: string) => listOf(valueAt(await request('GET', path), name)) as T[]
+  const read = async <T>(path: string, name: string) => recordsIn(valueAt(await request('GET', path), name)) as T[]
   const readProviders = () => read<ServiceProviderRecord>(PROVIDERS, 'providers')
 
   const lists = useReading<Lists | null>(async () => {

@@ -1,7 +1,7 @@
 import type { CodeError } from '#components/code-editor/code-errors'
 import { failure, Refused } from '#components/form/refusal'
 import { address } from '#components/format/address'
-import { listOf, type Row } from '#components/format/row'
+import { recordsIn, type Row } from '#components/format/row'
 import { isObject, textOf } from '#libs/values'
 
 export const COMPONENTS = '_system/react/components'
@@ -27,5 +27,5 @@ export async function built(request: Promise<unknown>): Promise<Row> {
   })
   if (isObject(reply) && reply.success !== false) return reply
   const { lint_errors, build_error } = isObject(reply) ? reply : {}
-  throw new BuildRefused(listOf(lint_errors) as CodeError[], textOf(build_error))
+  throw new BuildRefused(recordsIn(lint_errors) as unknown as CodeError[], textOf(build_error))
 }

@@ -1,3 +1,4 @@
+import { excerpt } from '#components/format/texts'
 import { beginOf } from '#libs/letters'
 import { getTypeFromBlock, getTypeFromName, type TypeColors } from '#core/blueprints/block-colors'
 import { SANS } from '../../ground/letters'
@@ -36,12 +37,21 @@ export function traceRounded(brush: Brush, { x, y, width, height }: Rect, radius
 export const setFont = (brush: Brush, weight: number, size: number): void =>
   void (brush.font = `${weight} ${size}px ${SANS}`)
 
+/** Letters of a text that are measured at most: no line has room for more, and a million take seconds. */
+const READ = 1000
+
 /** The text, or as much of its beginning as fits with an ellipsis. */
-export function fitText(brush: Brush, text: string, width: number): string {
+export function fitText(brush: Brush, whole: string, width: number): string {
+  const text = excerpt(whole, READ)
   if (brush.measureText(text).width <= width) return text
-  let kept = text
-  while (kept.length > 1 && brush.measureText(`${kept}…`).width > width) kept = beginOf(kept, kept.length - 1)
-  return `${kept}…`
+  const cut = (letters: number) => `${beginOf(text, letters).trimEnd()}…`
+  let [fits, tooMany] = [1, text.length]
+  while (tooMany - fits > 1) {
+    const middle = (fits + tooMany) >> 1
+    if (brush.measureText(cut(middle)).width <= width) fits = middle
+    else tooMany = middle
+  }
+  return cut(fits)
 }
 
 /** Writes a text whose middle lies at `y`. */
