@@ -105,8 +105,8 @@ export function newsOf(change: ForeignChange, shown: Shown, next: Theirs | null)
   if (change.isBehind) return newsOfUnheard(change, shown, next)
   // Whoever wrote the draft last can save it, and everybody by going back to a snapshot that has it.
   if (next && isSameWork(shown, next)) return isSystem && !isBy(shown, username) ? { kind: 'saved' } : null
-  // Only its last author can reset it.
   const was = next ? firstText(lostValues(change, shown, next)) : undefined
+  // Only its last author can reset it.
   if (!isSystem) return { kind: 'reset', who: shown.modified_user, was }
   if (next) return { kind: 'restored', was }
   return { kind: 'gone', who: shown.is_removed ? shown.modified_user : undefined }
