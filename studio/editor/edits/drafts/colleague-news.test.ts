@@ -75,6 +75,30 @@ test.each<
     'restored by undefined',
   ],
   [
+    'the same, where a colleague has typed over it since',
+    {
+      isSystem: true,
+      hasOwnWork: false,
+      isOwn: ({ newValue }) => newValue === 'mine',
+      saved: block('a', { value: 'mine' }),
+    },
+    by('ines', { value: 'hers' }),
+    saved,
+    'restored by undefined',
+  ],
+  [
+    'a colleague saves what she has typed over it',
+    {
+      isSystem: true,
+      hasOwnWork: false,
+      isOwn: ({ newValue }) => newValue === 'mine',
+      saved: block('a', { value: 'mine' }),
+    },
+    by('ines', { value: 'hers' }),
+    block('a', { value: 'hers' }),
+    null,
+  ],
+  [
     'and than what others saved',
     { isSystem: true, hasOwnWork: false, isOwn: () => false },
     block('a', { value: 'hers' }),

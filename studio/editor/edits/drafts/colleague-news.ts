@@ -126,7 +126,10 @@ const lostValues = ({ isOwn = () => false }: Pick<ForeignChange, 'isOwn'>, shown
 
 /** The news of work that the operator had saved. Only a return to a snapshot takes that back at once. */
 function newsOfSaved(change: ForeignChange, shown: Shown, next: Theirs | null): News | null {
-  const lost = shown.is_removed ? [] : lostValues(change, shown, next ?? undefined)
+  // A colleague has saved what the canvas shows already.
+  if (next ? isSameWork(shown, next) : shown.is_removed) return null
+  // Others may have typed over it since, without saving that.
+  const lost = lostValues(change, change.saved ?? shown, next ?? undefined)
   if (!lost.length) return null
   return next ? { kind: 'restored', was: firstText(lost) } : { kind: 'gone' }
 }
@@ -238,7 +241,8 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     const lost = told.flatMap(([, { was }]) => (was ? `“${was}”` : []))
     const text = [NEWS[kind](by, what), lost.length && `It was: ${lost.join(', ')}`].filter(Boolean).join(' ')
     const isLoss = lost.length || kind === 'removed' || kind === 'gone'
-    const id = isLoss ? returned.noteLost(told.map(([guid, { was }]) => ({ guid, was }))) : undefined
+    const isOverOnceGone = kind === 'removed'
+    const id = isLoss ? returned.noteLost(told.map(([guid, { was }]) => ({ guid, was, isOverOnceGone }))) : undefined
     notify({ id, text, tone: 'yellow', click: () => show(told.map(([guid]) => guid)) })
   }
 

@@ -9,6 +9,8 @@ interface LostWork {
   readonly guid: string
   /** The text that gave way. Missing where the whole block did. */
   readonly was?: string
+  /** The notice says how to keep the block: that is over when the block has left the canvas. */
+  readonly isOverOnceGone: boolean
   readonly notice: string
 }
 
@@ -19,8 +21,10 @@ export function createReturnedWork({ hub, state, validation }: ReturnedWorkOptio
   let missing: readonly LostWork[] = []
   let notices = 0
 
-  const isBackIn = ({ guid, before, after }: BlockChange, lost: LostWork): boolean => {
-    if (guid !== lost.guid || !after || after.is_removed) return false
+  const isOver = ({ guid, before, after }: BlockChange, lost: LostWork): boolean => {
+    if (guid !== lost.guid) return false
+    if (!after) return lost.isOverOnceGone
+    if (after.is_removed) return false
     if (lost.was === undefined) return !before || before.is_removed === true
     return setValues(before, after).some(({ newValue }) => firstText([newValue]) === lost.was)
   }
@@ -36,7 +40,7 @@ export function createReturnedWork({ hub, state, validation }: ReturnedWorkOptio
     follow(changes: readonly BlockChange[]): void {
       // The timeline shows the blocks of another day.
       if (!missing.length || state.timelineMode) return
-      const back = missing.filter((lost) => changes.some((change) => isBackIn(change, lost)))
+      const back = missing.filter((lost) => changes.some((change) => isOver(change, lost)))
       missing = missing.filter((lost) => !back.includes(lost))
       for (const { guid, was, notice } of back) {
         dismissDropped(validation, guid, was)

@@ -8,7 +8,7 @@ import { createBlocks } from '../../ground/blocks'
 import { emptyValidationState, setMark } from '../drafts/validation-state'
 import { createLifetime } from '#core/events/lifetime'
 import { createPeople } from '../../ground/people'
-import { block } from '../../ground/test-blocks'
+import { block, wire } from '../../ground/test-blocks'
 import { createChangedActions } from './changed-actions'
 import { createConnection } from './connection'
 import { createJournal } from '../journal/journal'
@@ -224,6 +224,20 @@ test.each([
   asked[0]!.answer()
   await saving
   expect(notices).toEqual([expect.stringContaining('ines worked on this block too')])
+})
+
+test('a wire whose other end is unsaved work of a colleague is not whole yet', async () => {
+  const { asked, blocks, save, notices } = setUp()
+  blocks.put([block('a'), block('b'), block('c')])
+  const wires = { out_pins: [wire('b', 'o', 'i'), wire('c', 'o', 'i')] }
+  const end = { in_pins: [wire('a', 'o', 'i')] }
+  blocks.put([block('a', { ...wires, modified_user: 'me' }), block('b', { ...end, modified_user: 'me' })])
+  blocks.put([block('c', { ...end, modified_user: 'ines' })])
+  const saving = save()
+  await pass()
+  asked[0]!.answer()
+  await saving
+  expect(notices).toEqual([expect.stringMatching(/^Successfully saved. Wires to unsaved work of ines are/)])
 })
 
 test('what was made and removed again is nothing to save, and goes along with the next change', async () => {

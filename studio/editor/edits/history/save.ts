@@ -11,6 +11,7 @@ import type { ActionRecord } from '../../model/records'
 import type { ChangedActions } from './changed-actions'
 import type { Connection } from './connection'
 import type { Journal } from '../journal/journal'
+import { halfSavedText } from './half-saved'
 import { othersWork } from './reset'
 import { saveRefusalText } from './refusal-text'
 import { revisionRecord } from './revision-record'
@@ -96,7 +97,9 @@ export function createSave(options: SaveOptions) {
         })
         const revisions = operations.length ? [revisionRecord(operations)] : []
         const all = new Set([...guids, ...sent.map(({ _meta }) => _meta.guid)])
-        const others = othersWork(all, drafts, people)
+        const others = [othersWork(all, drafts, people), halfSavedText(own, isTheirs, options)]
+          .filter(Boolean)
+          .join(' ')
         hub.emit('bp:save:started')
         const request = cluster.request('POST', path, { body: { guids: [...all], commit_message: '', revisions } })
         const answer = await within(ANSWER_MS, request)
