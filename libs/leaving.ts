@@ -12,6 +12,10 @@ export const LEAVING = {
     title: 'Your last changes have not reached the cluster',
     text: 'This device could not keep them either. Leaving now loses them.',
   },
+  saving: {
+    title: 'Your save waits for the connection',
+    text: 'Your changes are kept, but they stay unsaved if you leave now.',
+  },
   switching: {
     title: 'This blueprint is still being switched',
     text: 'The blocks that start it follow as soon as the cluster answers. If you leave now, their change stays unsaved.',

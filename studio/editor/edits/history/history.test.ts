@@ -83,6 +83,7 @@ async function openEditor(username: string) {
     journal,
     drafts,
     history,
+    hub,
     notices,
     block,
     leave,
@@ -318,4 +319,18 @@ test('a paste that ends after the page was left can be undone at the next visit'
   await soon(() => expect(second.journal.revisionState.undoDescription).toBe('Pasted 2 actions'))
   second.history.undoRecent()
   expect(second.block(made!._meta.guid).is_removed).toBe(true)
+})
+
+test('closing the window asks while a save waits for the connection', async () => {
+  const { drafts, edit, guids, history, hub } = await openEditor('demo')
+  const asks = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  edit(guids[0]!, { label: 'waits' })
+  await drafts.drain()
+  hub.emit('connection:state', 'closed')
+  expect(asks()).toBe(false)
+  const saving = history.save()
+  expect(asks()).toBe(true)
+  hub.emit('connection:state', 'open')
+  await saving
+  expect(asks()).toBe(false)
 })

@@ -1,4 +1,5 @@
 import { ClusterRest } from '#core/cluster/cluster-rest'
+import type { LeavingReason } from '#libs/leaving'
 import { watch } from 'vue'
 import { createConsoleFeed } from './console-feed'
 import type { Drafts } from '../drafts/drafts'
@@ -28,6 +29,13 @@ export function createHistory(options: HistoryOptions) {
   const { save, saveOnly, savingActions } = createSave({ ...options, changes, connection })
   const { reset, resettingActions } = createReset({ ...options, changes })
   lifetime.own(drafts.onSwitched(saveOnly))
+
+  function beforeUnload(event: BeforeUnloadEvent): void {
+    if (!savingActions.value || !connection.isOffline() || event.defaultPrevented) return
+    event.preventDefault()
+    event.returnValue = 'saving' satisfies LeavingReason
+  }
+  lifetime.listen(window, 'beforeunload', beforeUnload)
 
   const host = ClusterRest.customHost
   const keep = (blueprintGuid = '') => {
