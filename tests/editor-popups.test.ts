@@ -203,7 +203,7 @@ it('Enter opens the list in view once the blueprint is there, with all that was 
   await other.close()
 })
 
-it.each(['Enter', 'a double click'])(
+it.each(['Enter', 'a double click', 'Enter before a press on the free canvas'])(
   'what is typed after the purpose of a new blueprint was chosen by %s goes into the popup of its first block',
   async (how) => {
     const body = { title: '....', active: false }
@@ -214,8 +214,10 @@ it.each(['Enter', 'a double click'])(
     const purpose = other.getByRole('button', { name: 'Build an API endpoint' })
     await purpose.waitFor()
     await editors.control('fail', { method: 'POST', path: 'blueprintactions', delay: 1500, times: 1 })
-    await (how === 'Enter' ? purpose.press('Enter') : purpose.dblclick())
-    await other.keyboard.type('orders/mine')
+    await (how === 'a double click' ? purpose.dblclick() : purpose.press('Enter'))
+    await other.keyboard.type('orders/')
+    if (how.includes('canvas')) await other.mouse.click(300, 500)
+    await other.keyboard.type('mine')
     const address = other.getByRole('dialog', { name: 'URL' }).getByRole('textbox')
     await expect.poll(() => address.inputValue()).toBe('orders/mine')
     await other.close()

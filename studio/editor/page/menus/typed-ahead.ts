@@ -245,6 +245,8 @@ export function createTypedAhead(options: TypedAheadOptions) {
     if (!isClick && selected.join() === before.selected) return
     // The new selection has its turn among the keys: those after it are meant for it.
     steps.push(() => {
+      // The popup of the new block is there by now. A press on the free canvas, before it was, led to nothing else.
+      if (!selected.length && document.activeElement?.closest('[role="dialog"]')) return
       ;(document.activeElement as HTMLElement).blur()
       selection.select(selected)
     })
