@@ -52,10 +52,11 @@ it('a small block that is dropped on a larger one stays in sight and reach', asy
 })
 
 it('a dragged block follows the pointer, and is dropped on the grid', async () => {
-  const guid = await page.evaluate(() => {
+  const guid = await page.evaluate(async () => {
     const { blocks, canvas } = window.editor
     const guid = [...blocks.records.values()].find(({ type }) => type === 'template_document')!._meta.guid
     canvas.focusAction(guid)
+    await canvas.canvasSettled()
     return guid
   })
   const element = page.locator(`.item[bp-action-guid="${guid}"]`)

@@ -97,9 +97,7 @@ export function createSave(options: SaveOptions) {
         })
         const revisions = operations.length ? [revisionRecord(operations)] : []
         const all = new Set([...guids, ...sent.map(({ _meta }) => _meta.guid)])
-        const others = [othersWork(all, drafts, people), halfSavedText(own, isTheirs, options)]
-          .filter(Boolean)
-          .join(' ')
+        const others = othersWork(all, drafts, people)
         hub.emit('bp:save:started')
         const request = cluster.request('POST', path, { body: { guids: [...all], commit_message: '', revisions } })
         const answer = await within(ANSWER_MS, request)
@@ -107,7 +105,8 @@ export function createSave(options: SaveOptions) {
         const failed = settle(sent, answer)
         // The operator hears of that, and not of a success.
         if (isOver) return
-        return sayResult(await notStoredOf([...takenOver, ...failed]), others)
+        const notStored = await notStoredOf([...takenOver, ...failed])
+        return sayResult(notStored, [others, halfSavedText(own, isTheirs, options)].filter(Boolean).join(' '))
       } catch (error) {
         // If the blueprint is locked at a second try, the lock belongs to the first one.
         const isOwnLock = isRetry && refusalCode(error) === 'DRAFT_LOCKED'
@@ -150,7 +149,7 @@ export function createSave(options: SaveOptions) {
     const theirs = notStored.filter(isTheirs).length
     const problem = notSavedText(drafts.validation, notStored.length - theirs)
     if (problem) info(problem)
-    else if (theirs) info(`Saved. ${theirs} pending ${whoseText(theirs)}`)
+    else if (theirs) info(`Saved. ${theirs} pending ${whoseText(theirs)} ${others}`.trim())
     else saySaved(others)
   }
 

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createDrafts } from '../../edits/drafts/drafts'
 import { createJournal } from '../../edits/journal/journal'
 import type { ActionRecord } from '../../model/records'
-import { block } from '../../ground/test-blocks'
+import { block, wire } from '../../ground/test-blocks'
 import { testGround } from '../../ground/test-ground'
 import { describeSave, readSaves } from './saves'
 import { createTimeline } from './timeline'
@@ -167,6 +167,16 @@ test('tells what colleagues did to own work while the past was shown', async () 
     'Somebody removed “value_default”, which you had worked on.',
   ])
   expect([blocks.records.size, drafts.validation.held.size]).toEqual([1, 0])
+})
+
+test('tells of a block that a colleague has removed with a wire of mine', async () => {
+  const { blocks, drafts, hear, notices, openTimeline, closeTimeline } = setUp()
+  drafts.updateActions([block('a', { value: 'three', out_pins: [wire('b', 'o', 'i')] })])
+  await openTimeline()
+  await hear(block('a', { value: 'three', modified_user: 'ines', is_removed: true }))
+  await hear({ _meta: { guid: 'a' } }, 'system', 'removed')
+  await closeTimeline()
+  expect([blocks.records.has('a'), notices]).toEqual([false, [expect.stringMatching(/^ines removed .* worked on\.$/)]])
 })
 
 test('stays closed while somebody types in a block: the text would be lost', async () => {
