@@ -52,7 +52,7 @@ export interface Page {
   takePress(): Promise<boolean> // has the operator pressed a key or button in it since this was asked last?
   policy(p: PagePolicy): void // set before the first load
   claimKeys(keys: string, act: () => void): Off // as the policy's, ahead of them, until it is called off
-  on(e: 'parsed' | 'loaded' | 'replaced' | 'destroyed', f: () => void): Off // replaced: another document stands in it
+  on(e: 'loaded' | 'replaced' | 'destroyed', f: () => void): Off // replaced: another document stands in it
   on(e: 'load-failed', f: (x: { code: number; text: string; url: string; top: boolean }) => void): Off
   on(e: 'gone', f: (x: { reason: string; exitCode: number }) => void): Off
   on(e: 'bridge-failed', f: (x: { script: string; message: string }) => void): Off

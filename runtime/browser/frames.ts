@@ -39,7 +39,6 @@ interface FrameEvents {
   navigated: { frame: string; url: string; inPlace: boolean; unreachable: boolean }
   asked: { frame: string; url: string }
   started: { frame: string }
-  parsed: { host: FrameHost }
   loaded: { host: FrameHost }
   crashed: { host: FrameHost }
   dialog: { host: FrameHost; dialog: PageDialog }
@@ -148,7 +147,6 @@ export function createFrames({ browser, session, forget }: Connection, { binding
     })
     on('Page.frameRequestedNavigation', ({ frameId, url }) => events.emit('asked', { frame: frameId, url }))
     on('Page.frameStartedNavigating', ({ frameId }) => events.emit('started', { frame: frameId }))
-    on('Page.domContentEventFired', () => events.emit('parsed', { host }))
     on('Page.loadEventFired', () => events.emit('loaded', { host }))
     on('Page.javascriptDialogOpening', (dialog) => events.emit('dialog', { host, dialog }))
     on('Fetch.requestPaused', (request) => events.emit('request', { host, request }))

@@ -79,7 +79,6 @@ export interface Events {
   'Page.frameRequestedNavigation': { frameId: string; url: string }
   'Page.frameStartedNavigating': { frameId: string }
   'Page.javascriptDialogOpening': PageDialog
-  'Page.domContentEventFired': void
   'Page.loadEventFired': void
   'Page.navigatedWithinDocument': { frameId: string; url: string }
   'Runtime.bindingCalled': { name: string; payload: string; executionContextId: number }

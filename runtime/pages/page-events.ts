@@ -40,7 +40,6 @@ export function watchPages({
     page.loading = false
   })
 
-  frames.on('parsed', ({ host }) => pageOf(host)?.emit('parsed'))
   frames.on('loaded', ({ host }) => pageOf(host)?.emit('loaded'))
   frames.on('asked', ({ frame, url }) => {
     const page = shown.get(frame)

@@ -7,8 +7,6 @@ import { parseKeys } from '../desktop/shortcuts'
 import type { Off, Page, PagePolicy, Win } from '../types'
 
 interface PageEvents {
-  /** The document stands, though pictures and the like may still come. */
-  parsed: void
   loaded: void
   replaced: void
   destroyed: void

@@ -387,7 +387,7 @@ export function createWindow({
     },
   }
   main.stage = stageOf(main)
-  main.on('parsed', async () => {
+  main.on('loaded', async () => {
     const { place } = main
     // An operator who types in the page already keeps the keyboard there.
     if (place && !(await hasKeyboard(place.frames, place.frame))) main.focus()
