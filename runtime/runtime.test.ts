@@ -511,11 +511,18 @@ test('keys go to the host process, the page or the menu, in this order', async (
 
   // Who claims keys for a while leaves those of others as they were.
   const giveBack = ['first', 'second'].map((name) => studioPage.claimKeys('Mod+Enter', click(name)))
-  for (const off of [() => {}, giveBack[1]!, giveBack[0]!]) {
+  const claims = [
+    ['second', () => {}],
+    ['first', giveBack[1]!],
+    ['card', giveBack[0]!],
+  ] as const
+  for (const [whose, off] of claims) {
     off()
     await page.press('input:focus', 'Control+Enter')
+    // The key comes here some time after the press.
+    await soon(() => expect(done.at(-1)).toBe(whose))
   }
-  await soon(() => expect(done.slice(2)).toEqual(['second', 'first', 'card']))
+  expect(done).toHaveLength(5)
 })
 
 test('the browser has its keys for going back and forth, and none that open something of its own', async () => {
