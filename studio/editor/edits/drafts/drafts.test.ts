@@ -1317,6 +1317,22 @@ test('to undo an edit does not bring a block back that a colleague has removed s
   expect(notices.at(-1)).toContain('changed since')
 })
 
+test('a removal can be done again where others had worked on the block before, but not where they have since', async () => {
+  const { blocks, drafts, hear, notices, requests, undo } = setUp()
+  const isRemoved = () => blocks.records.get('a')!.is_removed
+  blocks.put([block('a', { value: 'hers', modified_user: 'ines' })])
+  drafts.updateActionWithData({ ...blocks.records.get('a')!, is_removed: true })
+  undo.undoRecent()
+  undo.redoRecent()
+  expect([isRemoved(), notices]).toEqual([true, []])
+  undo.undoRecent()
+  await pass()
+  await requests[0]!.answer()
+  await hear('updated', 'theirs', block('a', { value: 'hers again', modified_user: 'ines' }))
+  undo.redoRecent()
+  expect([isRemoved(), notices]).toEqual([undefined, [expect.stringContaining('changed since')]])
+})
+
 test('what an edit has replaced that is reset at once is no news, unless the reset fails', async () => {
   const { edit, hear, notices, requests, reset } = setUp()
   for (const isReset of [true, false]) {

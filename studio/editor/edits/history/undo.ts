@@ -5,14 +5,18 @@ import { reversed, takeBack } from '../journal/take-back'
 import type { ActionRecord } from '../../model/records'
 import { wiredGuids, withoutWiresTo } from '../../model/wires'
 
-type UndoOptions = Pick<Foundation, 'blocks' | 'mayEdit' | 'notify' | 'state'> & {
+type UndoOptions = Pick<Foundation, 'blocks' | 'mayEdit' | 'notify' | 'state' | 'username'> & {
   journal: Pick<Journal, 'next' | 'move'>
   drafts: Pick<Drafts, 'undoAdding' | 'othersIn' | 'updateActions'>
 }
 
 /** Undoes and redoes steps. Both are edits like any other. */
-export function createUndo({ blocks, mayEdit, notify, state, journal, drafts }: UndoOptions) {
-  const isShared = (guid: string) => drafts.othersIn([guid]).size > 0
+export function createUndo({ blocks, mayEdit, notify, state, username, journal, drafts }: UndoOptions) {
+  /** Whether others have worked on the block. What they did before an undo is no reason against a redo. */
+  const isShared = {
+    undo: (guid: string) => drafts.othersIn([guid]).size > 0,
+    redo: (guid: string) => (blocks.records.get(guid)?.modified_user ?? username()) !== username(),
+  }
 
   /** Whether the newest blocks are still awaited. A step's changes may seem to be gone only because of that. */
   const isBehind = (): boolean => state.isLoading || state.servingFromCache || state.loadError !== ''
@@ -39,7 +43,7 @@ export function createUndo({ blocks, mayEdit, notify, state, journal, drafts }: 
     let isStale = false
     while (step) {
       const operations = direction === 'undo' ? step.operations : step.operations.map(reversed)
-      const { blocks: taken, stale } = takeBack(operations, blocks.records, isShared)
+      const { blocks: taken, stale } = takeBack(operations, blocks.records, isShared[direction])
       if (stale.size && isBehind()) return notify({ text: 'This waits for the newest blocks.', tone: 'yellow' })
       const changed = withoutLooseWires(taken)
       if (changed.length && isStale) break

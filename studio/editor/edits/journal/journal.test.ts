@@ -201,6 +201,16 @@ test('a step that was undone can be done again', () => {
   )
 })
 
+test('what the editor works out for functions is nobody’s change, where a step has brought other values', () => {
+  const before = block('a', { function_return_guids: ['gone'] })
+  const pre_function = { array_type: 'value' }
+  const { journal, edit } = setUp()
+  edit(before, block('a', { is_removed: true, function_return_guids: [], pre_function }), 'delete')
+  const undone = { ...before, function_return_guids: ['b'], pre_function }
+  const { blocks, stale } = takeBack(journal.next('undo')!.operations.map(reversed), new Map([['a', undone]]))
+  expect([blocks[0]!.is_removed, stale]).toEqual([true, new Set()])
+})
+
 test('a block counts as saved only against a saved state that was seen', () => {
   const { savePoint, isAsSaved } = createJournal()
   const show = (after: ActionRecord) => savePoint.follow([{ guid: after._meta.guid, before: undefined, after }])

@@ -10,6 +10,8 @@ export interface Changed {
   readonly made?: ActionRecord
 }
 
+/** What the editor works out for functions, also after an undo: it may find something else than the step had. */
+const isDerived = ({ key }: FieldChange) => key === 'function_return_guids' || key === 'pre_function'
 const isAboutPins = ({ key }: FieldChange) => key.endsWith('pins')
 
 /**
@@ -57,7 +59,7 @@ export function takeBack(
     const block = records.get(actionGuid)
     const isFree = (change: FieldChange) => (isAboutPins(change) ? !stuck.has(actionGuid) : stands(block, change))
     const free = isTheirs(operation) ? [] : changes.filter(isFree)
-    if (free.length < changes.length) stale.add(actionGuid)
+    if (changes.some((change) => !free.includes(change) && !isDerived(change))) stale.add(actionGuid)
     if (!block) return []
     const fields: Record<string, unknown> = { ...block }
     for (const change of free) {
