@@ -4,6 +4,7 @@ import type { Authors } from './authors'
 import { newsOfJoined, newsOfLost, newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
 import type { Base, Own, Theirs } from './glossary'
 import { joinEdits, replacedValues } from './join-edits'
+import { standsOnlyIn } from './returned-work'
 import type { ToldEdits } from './told-edits'
 
 /** What somebody else did to a block that has a pending edit. */
@@ -22,6 +23,8 @@ interface PendingEdit {
   /** The block as the operator has seen it: when they began, and after each edit. */
   readonly seen: readonly [begun: ActionRecord, ...edited: Own[]]
   readonly met: readonly Meeting[]
+  /** The block before each undo and redo in it. */
+  readonly left: readonly ActionRecord[]
 }
 
 /**
@@ -34,13 +37,19 @@ export function createAwaitedNews(
   { isToldAfter }: Pick<ToldEdits, 'isToldAfter'>,
 ) {
   const pending = new Map<string, PendingEdit>()
+  /** The news of texts that were replaced, by block. An undo can give such a text back, and a redo take it away again. */
+  const replaced = new Map<string, readonly News[]>()
 
   return {
-    edit(before: ActionRecord, after: Own): void {
+    edit(before: ActionRecord, after: Own, isUndo: boolean): void {
       const { guid } = after._meta
-      const edit = pending.get(guid)
-      if (edit) pending.set(guid, { ...edit, mine: joinEdits(before, after, edit.mine), seen: [...edit.seen, after] })
-      else pending.set(guid, { mine: after, seen: [before, after], met: [] })
+      const { mine, seen, met = [], left = [] } = pending.get(guid) ?? {}
+      pending.set(guid, {
+        mine: mine ? joinEdits(before, after, mine) : after,
+        seen: [...(seen ?? [before]), after],
+        met,
+        left: isUndo ? [...left, before] : left,
+      })
     },
 
     meet(meeting: Meeting): void {
@@ -58,11 +67,14 @@ export function createAwaitedNews(
         const { guid } = copy._meta
         const edit = pending.get(guid)
         pending.delete(guid)
+        if (!edit) return []
         // A colleague's copy may only bring back what the operator had set before.
         const isTheirs = (value: FieldChange) => !hasSet(guid, value)
-        return edit?.met.length
-          ? newsOfMeetings(edit, copy, isTheirs, isToldAfter).map((news) => [guid, news] as const)
-          : []
+        const found = edit.met.length ? newsOfMeetings(edit, copy, isTheirs, isToldAfter) : []
+        const earlier = (replaced.get(guid) ?? []).filter(({ was }) => !found.some((news) => news.was === was))
+        const again = earlier.filter(({ was = '' }) => edit.left.some((before) => standsOnlyIn(before, copy, was)))
+        replaced.set(guid, [...earlier, ...found.filter(({ kind }) => kind === 'replaced')])
+        return [...found, ...again].map((news) => [guid, news] as const)
       })
       tellAll(told)
     },

@@ -1438,6 +1438,33 @@ test('whose edit replaces what a colleague has set meanwhile hears whose it was,
   expect([drafts.validation.dropped, closed]).toEqual([[], [expect.any(String)]])
 })
 
+test.each<[how: string, back: (editor: Editor) => unknown, again: (editor: Editor) => unknown]>([
+  ['by a redo', ({ undo }) => undo.undoRecent(), ({ undo }) => undo.redoRecent()],
+  ['when that is undone', ({ edit }) => edit('a', 'theirs'), ({ undo }) => undo.undoRecent()],
+])("a colleague's text that comes back, and is taken away again %s, is told again", async (_, back, again) => {
+  const editor = setUp()
+  const { edit, hear, notices, requests, said, valueOf } = editor
+  async function settle(): Promise<void> {
+    await pass()
+    await requests.at(-1)!.answer()
+  }
+  edit('a', 'mine')
+  await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
+  await settle()
+  back(editor)
+  await settle()
+  expect([valueOf('a'), notices.length, said.length]).toEqual(['theirs', 1, 1])
+  again(editor)
+  await settle()
+  expect([valueOf('a'), notices, said]).toEqual(['mine', [notices[0], notices[0]], [said[0], said[0]]])
+  // What is typed over a text that was there to be seen is no news.
+  back(editor)
+  await settle()
+  edit('a', 'newer')
+  await settle()
+  expect([notices.length, said.length]).toEqual([2, 2])
+})
+
 test('an edit that a slow write brings after a newer one of a colleague replaces nothing, and both hear whose stands', async () => {
   const { drafts, edit, hear, notices, requests, said, told } = setUp()
   edit('a', 'mine')

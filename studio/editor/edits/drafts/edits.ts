@@ -74,7 +74,7 @@ export function createEdits(options: EditsOptions) {
     // An undo has a name. What has none is put right by the editor, and is nobody's news.
     else if (!description) return true
     const typed = begun && changes.find(({ after }) => after._meta.guid === begun._meta.guid)
-    for (const change of changes) news.edit(change === typed ? begun! : change.before, change.after)
+    for (const change of changes) news.edit(change === typed ? begun! : change.before, change.after, skipUndo)
     for (const theirs of kept) {
       // With the wires that the removal has cost the block.
       const base = journal.savePoint.savedCopy(theirs._meta.guid) ?? withoutRemoval(theirs)

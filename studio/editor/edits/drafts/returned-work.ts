@@ -1,5 +1,6 @@
 import type { BlockChange } from '../../ground/blocks'
 import type { Foundation } from '../../ground/foundation'
+import type { ActionRecord } from '../../model/records'
 import { firstText } from './colleague-news'
 import { setValues } from './join-edits'
 import { dismissDropped, type ValidationState } from './validation-state'
@@ -16,6 +17,10 @@ interface LostWork {
 
 export type ReturnedWorkOptions = Pick<Foundation, 'hub' | 'state'> & { validation: ValidationState }
 
+/** Whether the text stands in this copy of a block, and not in the other one. */
+export const standsOnlyIn = (copy: ActionRecord, other: ActionRecord | undefined, text: string): boolean =>
+  setValues(other, copy).some(({ newValue }) => firstText([newValue]) === text)
+
 /** Takes the news of lost work back once that is there again: after an undo, a reset, or typed anew. */
 export function createReturnedWork({ hub, state, validation }: ReturnedWorkOptions) {
   let missing: readonly LostWork[] = []
@@ -26,7 +31,7 @@ export function createReturnedWork({ hub, state, validation }: ReturnedWorkOptio
     if (!after) return lost.isOverOnceGone
     if (after.is_removed) return false
     if (lost.was === undefined) return !before || before.is_removed === true
-    return setValues(before, after).some(({ newValue }) => firstText([newValue]) === lost.was)
+    return standsOnlyIn(after, before, lost.was)
   }
 
   return {
