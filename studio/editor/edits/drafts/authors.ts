@@ -32,6 +32,8 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
   const ownEdits = new Map<string, readonly OwnEdit[]>()
   /** Those of the draft before, which was saved or reset. */
   const earlierEdits = new Map<string, readonly OwnEdit[]>()
+  /** Removed blocks as they stood before: a removal takes the wires off, too. */
+  const standing = new Map<string, ActionRecord>()
   /** Blocks that the operator has removed, and that left the canvas when this was saved. */
   const removed = new Set<string>()
 
@@ -44,6 +46,8 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
     // The timeline shows the blocks of another day.
     if (state.timelineMode || !state.blueprint) return
     for (const { guid, before, after } of changes) {
+      if (!after?.is_removed) standing.delete(guid)
+      else if (before && !before.is_removed) standing.set(guid, before)
       if (after) removed.delete(guid)
       else if (before?.is_removed && before.modified_user === username()) removed.add(guid)
       const user = after?.modified_user
@@ -82,6 +86,7 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
     },
     noteReset: ({ _meta }: ActionRecord, isOwn: boolean): void =>
       void savedOf.set(_meta.guid, isOwn ? username() : null),
+    beforeRemoval: (guid: string): ActionRecord | undefined => standing.get(guid),
     hasRemoved: (guid: string): boolean => removed.has(guid),
     dispose,
   }

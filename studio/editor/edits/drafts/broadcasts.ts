@@ -45,7 +45,7 @@ export type BroadcastsOptions = Pick<
     | 'writeOverLate'
   >
   late: Pick<LateWrites, 'copiesOf' | 'giveUp' | 'hasSent' | 'noteCome'>
-  authors: Pick<Authors, 'authorOf' | 'hasRemoved' | 'hasSet' | 'noteReset'>
+  authors: Pick<Authors, 'authorOf' | 'beforeRemoval' | 'hasRemoved' | 'hasSet' | 'noteReset'>
   contributors: Pick<Contributors, 'hasOwnWork' | 'noteGivenBack'>
   news: Pick<ColleagueNews, 'nameOf' | 'tellAll' | 'tellSaved'>
   putOff: Pick<PutOff, 'onceToday' | 'tellAll'>
@@ -150,6 +150,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     username: username(),
     hasOwnWork: contributors.hasOwnWork(guid),
     isBehind: blocks.records.get(guid) === behind.get(guid),
+    standing: authors.beforeRemoval(guid),
     ...knownOf(guid),
   })
 

@@ -82,11 +82,13 @@ export interface ForeignChange {
   readonly isOwn?: (value: FieldChange) => boolean
   /** The block as it was saved, where this window has seen that. */
   readonly saved?: ActionRecord
+  /** As it was before its removal, with its wires. */
+  readonly standing?: ActionRecord
 }
 
 /** What the operator has to hear when `next` takes the place of the block that was `shown`, or the block goes. */
 export function newsOf(change: ForeignChange, shown: Shown, next: Theirs | null): News | null {
-  const { method, username, hasOwnWork, saved } = change
+  const { method, username, hasOwnWork, saved, standing } = change
   // Agents sign their drafts, and only they reset one without a window.
   const isByAgent = change.isSystem && (method === 'undo' || !!next?.modified_user)
   const isSystem = change.isSystem && !isByAgent
@@ -101,7 +103,7 @@ export function newsOf(change: ForeignChange, shown: Shown, next: Theirs | null)
     return isOwnRemoval && isWorkedOn(next) ? { kind: 'stays', who: next.modified_user } : null
   }
   if (!hasOwnWork && isSystem && !change.isBehind) return newsOfSaved(change, shown, next)
-  if (!hasOwnWork || (!next && (isOwnRemoval || isTakenBack(shown) || !isWorkedOn(shown)))) return null
+  if (!hasOwnWork || (!next && (isOwnRemoval || isTakenBack(shown) || !isWorkedOn(standing ?? shown)))) return null
   if (change.isBehind) return newsOfUnheard(change, shown, next)
   // Whoever wrote the draft last can save it, and everybody by going back to a snapshot that has it.
   if (next && isSameWork(shown, next)) return isSystem && !isBy(shown, username) ? { kind: 'saved' } : null

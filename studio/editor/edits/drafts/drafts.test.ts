@@ -946,6 +946,22 @@ test('unsaved work that a restored snapshot replaces is told once, but not after
   expect(notices.at(-1)).toMatch(/^ines went back .* “mine”/)
 })
 
+test('who has drawn a wire to a block that a colleague removes hears also when it is gone', async () => {
+  const { drafts, hear, journal, notices, requests } = setUp()
+  const [out, into] = [{ out_pins: [wire('b', 'o', 'i')] }, { in_pins: [wire('a', 'o', 'i')] }]
+  for (const guid of ['a', 'b']) journal.savePoint.put(block(guid))
+  drafts.updateActions([block('a', out), block('b', into)])
+  await pass()
+  await requests[0]!.answer()
+  const by = { modified_user: 'ines' }
+  await hear('updated', 'theirs', block('a', by), block('b', { ...by, is_removed: true }))
+  await hear('removed', 'system', block('b'))
+  // Of this one the removal of its neighbour has taken the wire.
+  await hear('updated', 'theirs', block('a', { ...by, is_removed: true }))
+  await hear('removed', 'system', block('a'))
+  expect(notices).toEqual([expect.stringMatching(/An edit keeps it\.$/), expect.stringMatching(/worked on\.$/)])
+})
+
 test('who has a refused edit in a new block hears by whom that was reset', async () => {
   const { edit, hear, notices, requests } = setUp()
   await hear('created', 'theirs', block('new', { is_created: true, modified_user: 'ines' }))

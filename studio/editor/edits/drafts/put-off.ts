@@ -14,13 +14,6 @@ export function createPutOff({ blocks, news, state }: PutOffOptions) {
   /** The newest news of each block, while the deeds are done. */
   let toTell: Map<string, News> | undefined
 
-  /** A removal may have been taken back by now, or saved. */
-  function stillTrue(guid: string, one: News): News[] {
-    const block = blocks.records.get(guid)
-    if (one.kind !== 'removed' || block?.is_removed) return [one]
-    return block ? [] : [{ ...one, kind: 'gone' }]
-  }
-
   return {
     onceToday: <Result>(deed: () => Result): Result | undefined =>
       state.timelineMode || toTell ? void deeds.push(deed) : deed(),
@@ -42,7 +35,8 @@ export function createPutOff({ blocks, news, state }: PutOffOptions) {
           log.error('Could not take in what was put off:', error)
         }
       toTell = undefined
-      news.tellAll([...told].flatMap(([guid, one]) => stillTrue(guid, one).map((news) => [guid, news] as const)))
+      // A removal that was taken back is no news.
+      news.tellAll([...told].filter(([guid, { kind }]) => kind !== 'removed' || blocks.records.get(guid)?.is_removed))
     },
   }
 }
