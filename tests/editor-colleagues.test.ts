@@ -202,6 +202,20 @@ it('who types in a new block that its author resets keeps the words, and the nex
   expect(await robin!.evaluate((guid) => window.editor.blocks.records.get(guid)!.is_removed, free[7]!)).toBeFalsy()
 })
 
+it('who had no connection while a colleague went back to a snapshot hears what is gone', async () => {
+  const guid = free[0]!
+  const byTomas = (path: string, body: object) =>
+    editors.control('as', { user: 'tomas', method: 'POST', path: `blueprints/${path}`, body })
+  const { _meta } = await byTomas(`snapshots/${blueprint.guid}`, { label: 'Friday' })
+  await edit(robin!, guid, { label: 'Saved by Robin' })
+  await robin!.evaluate(() => window.editor.history.save())
+  await agreed()
+  await editors.control('drop', { ms: 1000 })
+  await byTomas(`snapshot/${_meta.guid}/restore`, { confirm: true })
+  const told = expect.poll(() => toastOf(robin!), { timeout: 9000 })
+  await told.toMatch(/Tomas Lindqvist went back to a snapshot.* “Saved by Robin”/)
+})
+
 it('who is renamed while at work can save what was edited before and after that', async () => {
   const [before, after] = free.slice(8, 10) as [string, string]
   await edit(tomas!, before, { label: 'By Tomas' })

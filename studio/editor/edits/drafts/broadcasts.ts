@@ -10,7 +10,7 @@ import { readBlock } from '../../model/read-block'
 import type { ActionRecord } from '../../model/records'
 import type { AskedBlocks } from './asked-blocks'
 import type { Authors } from './authors'
-import { newsOf, newsOfAlone, newsOfUnheard } from './colleague-news'
+import { newsOf, newsOfAlone, newsOfSaved, newsOfUnheard } from './colleague-news'
 import type { ColleagueNews, ForeignChange, News } from './colleague-news'
 import type { Contributors } from './contributors'
 import type { Edits } from './edits'
@@ -364,23 +364,28 @@ export function createBroadcasts(options: BroadcastsOptions) {
     tellUnheard(rows: readonly unknown[], asked: ReadonlyMap<string, Shown>): void {
       if (state.isLoading || state.servingFromCache) return
       const read = new Map(rows.flatMap((row) => readBlock(row) ?? []).map((block) => [block._meta.guid, block]))
-      const isOwn = (guid: string) => contributors.hasOwnWork(guid) && !writes.isPending(guid)
-      const isNews = ([guid, shown]: [string, Shown]) => asked.get(guid) === shown && !toldOf.has(shown)
-      const own = [...blocks.records].filter((one) => isNews(one) && isOwn(one[0]))
-      const newsOfOwn = own.map(([guid, shown]) => {
-        return [guid, newsOfUnheard(knownOf(guid), shown, read.get(guid) ?? null)] as const
-      })
-      const lost = newsOfOwn.filter(([, one]) => one)
+      const isCurrent = ({ _meta: { guid, update_hash: hash } }: Shown) =>
+        hash !== undefined && hash === read.get(guid)?._meta.update_hash
+      // The others are behind until the copies that were read come to the canvas.
+      behind = new Map([...behind].filter(([, shown]) => !isCurrent(shown)))
+      const isNews = ([guid, shown]: [string, Shown]) =>
+        asked.get(guid) === shown && !toldOf.has(shown) && !writes.isPending(guid)
+      function newsOfRead(guid: string, shown: Shown): News | null {
+        const next = read.get(guid) ?? null
+        if (contributors.hasOwnWork(guid)) return newsOfUnheard(knownOf(guid), shown, next)
+        // Under a colleague's draft it doesn't show what was saved.
+        if (behind.get(guid) !== shown || next?.modified_user) return null
+        return newsOfSaved({ ...knownOf(guid), isBehind: true }, shown, next)
+      }
+      const found = [...blocks.records].filter(isNews).map(([guid, shown]) => [guid, newsOfRead(guid, shown)] as const)
+      const lost = found.filter(([, one]) => one)
       for (const [guid] of lost) toldOf.add(asked.get(guid)!)
-      // A late write can look like a reset. Then the newest edits soon stand there again.
-      const mayBeLate = ([guid]: (typeof lost)[number]) => read.has(guid) && toldEdits.isWritten(read.get(guid)!)
+      // A late write can look like a reset: then the newest edits soon stand there again. A return is looked up.
+      const mayBeLate = ([guid, one]: (typeof lost)[number]) =>
+        !one!.ifReturned && read.has(guid) && toldEdits.isWritten(read.get(guid)!)
       news.tellAll(lost.filter((one) => !mayBeLate(one)))
       const unsure = lost.filter(mayBeLate)
       onceSettled(() => news.tellAll(unsure.filter(([guid]) => isStillShown(read.get(guid)!))))
-      // The others are behind until the copies that were read come to the canvas.
-      const isCurrent = ({ _meta: { guid, update_hash: hash } }: Shown) =>
-        hash !== undefined && hash === read.get(guid)?._meta.update_hash
-      behind = new Map([...behind].filter(([, shown]) => !isCurrent(shown)))
     },
 
     /** This window has taken over the edits of an earlier page, which sent them by this connection. */

@@ -48,6 +48,14 @@ const LOSSES: readonly Kind[] = ['gone', 'reset', 'unheard', 'away', 'restored',
 export const SOMEBODY = 'Somebody'
 /** So many saves are searched for whoever saved a block last. */
 const SAVES = 50
+/** The cluster notes a return to a snapshot as a save with this message. Nothing else in its record tells them apart. */
+const RETURN = 'Back to the snapshot '
+
+interface LastSave {
+  readonly who: string
+  readonly time: unknown
+  readonly isReturn: boolean
+}
 
 /** The first of the values that can be read, as a short text. */
 export function firstText(values: readonly unknown[]): string | undefined {
@@ -65,6 +73,8 @@ export interface News {
   readonly was?: string
   /** What `who` hears of the same. */
   readonly tells?: Kind
+  /** It is only true where the last save of the block was a return to a snapshot. */
+  readonly ifReturned?: boolean
 }
 type Told = readonly [guid: string, news: News]
 
@@ -102,7 +112,7 @@ export function newsOf(change: ForeignChange, shown: Shown, next: Theirs | null)
     if (next.is_removed) return hasOwnWork && isWorkedOn(shown) ? { kind, who: next.modified_user } : null
     return isOwnRemoval && isWorkedOn(next) ? { kind: 'stays', who: next.modified_user } : null
   }
-  if (!hasOwnWork && isSystem && !change.isBehind) return newsOfSaved(change, shown, next)
+  if (!hasOwnWork && isSystem) return newsOfSaved(change, shown, next)
   if (!hasOwnWork || (!next && (isOwnRemoval || isTakenBack(shown) || !isWorkedOn(standing ?? shown)))) return null
   if (change.isBehind) return newsOfUnheard(change, shown, next)
   // Whoever wrote the draft last can save it, and everybody by going back to a snapshot that has it.
@@ -126,14 +136,22 @@ export function newsOfAlone({ username, saved, isOwn }: ForeignChange, shown: Sh
 const lostValues = ({ isOwn = () => false }: Pick<ForeignChange, 'isOwn'>, shown: Shown, next?: Theirs): unknown[] =>
   setValues(next, shown).flatMap((value) => (isOwn(value) ? [value.newValue] : []))
 
-/** The news of work that the operator had saved. Only a return to a snapshot takes that back at once. */
-function newsOfSaved(change: ForeignChange, shown: Shown, next: Theirs | null): News | null {
+/**
+ * The news of work that the operator had saved. Only a return to a snapshot takes that back at once. After a lost
+ * connection it may also have been edited and saved.
+ */
+export function newsOfSaved(
+  change: Pick<ForeignChange, 'isBehind' | 'isOwn' | 'saved'>,
+  shown: Shown,
+  next: Theirs | null,
+): News | null {
   // A colleague has saved what the canvas shows already.
   if (next ? isSameWork(shown, next) : shown.is_removed) return null
   // Others may have typed over it since, without saving that.
   const lost = lostValues(change, change.saved ?? shown, next ?? undefined)
   if (!lost.length) return null
-  return next ? { kind: 'restored', was: firstText(lost) } : { kind: 'gone' }
+  const ifReturned = change.isBehind
+  return next ? { kind: 'restored', was: firstText(lost), ifReturned } : { kind: 'gone', ifReturned }
 }
 
 /** Whether the draft is the operator's, or of one of their agents. */
@@ -195,28 +213,25 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     selection.select(present)
   }
 
-  /** Who saved each of the blocks last. */
-  async function saversOf(guids: readonly string[]): Promise<ReadonlyMap<string, string>> {
+  async function lastSavesOf(guids: readonly string[]): Promise<ReadonlyMap<string, LastSave>> {
     const must = [{ terms: { 'action_guids.keyword': guids } }]
-    const fields = ['_meta', 'created_by', 'action_guids']
+    const fields = ['_meta', 'created_by', 'action_guids', 'message']
     const body = { limit: SAVES, bool: { must }, sort: { '_meta.created': 'desc' }, fields }
-    const saves = await cluster.request('POST', 'blueprintchanges/search', { body }).catch(() => null)
-    const savers = new Map<string, string>()
-    const times = new Map<string, unknown>()
-    for (const { _meta, created_by, action_guids } of recordsIn(saves)) {
-      const time = isObject(_meta) ? _meta.created : undefined
+    const records = await cluster.request('POST', 'blueprintchanges/search', { body }).catch(() => null)
+    const saves = new Map<string, LastSave>()
+    for (const { _meta, created_by, action_guids, message } of recordsIn(records)) {
       const author = isObject(created_by) && created_by.user
       if (!isObject(author) || !author.username || !Array.isArray(action_guids)) continue
       people.meet(author)
+      const time = isObject(_meta) ? _meta.created : undefined
+      const save = { who: textOf(author.username), time, isReturn: textOf(message).startsWith(RETURN) }
       for (const guid of action_guids) {
+        const last = saves.get(guid)
         // Of two saves in the same second the other one is news.
-        const isTheirs = savers.get(guid) === username() && times.get(guid) === time
-        if (savers.has(guid) && !isTheirs) continue
-        savers.set(guid, textOf(author.username))
-        times.set(guid, time)
+        if (!last || (last.who === username() && last.time === time)) saves.set(guid, save)
       }
     }
-    return savers
+    return saves
   }
 
   /** Tells a colleague's windows. The message reaches all windows on the blueprint, and says whom it is for. */
@@ -266,9 +281,10 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     tellNamed(named.filter(([, { who }]) => who))
     const others = named.filter(([, { who }]) => !who)
     if (!others.length) return
-    void saversOf(others.map(([guid]) => guid)).then((savers) =>
-      tellNamed(others.map(([guid, news]) => [guid, { ...news, who: savers.get(guid) }])),
-    )
+    void lastSavesOf(others.map(([guid]) => guid)).then((saves) => {
+      const isTrue = ([guid, { ifReturned }]: Told) => !ifReturned || saves.get(guid)?.isReturn
+      tellNamed(others.filter(isTrue).map(([guid, news]) => [guid, { ...news, who: saves.get(guid)?.who }]))
+    })
   }
 
   return {

@@ -946,6 +946,32 @@ test('unsaved work that a restored snapshot replaces is told once, but not after
   expect(notices.at(-1)).toMatch(/^ines went back .* “mine”/)
 })
 
+test.each<[string, object, unknown[]]>([
+  [
+    'a colleague went back to a snapshot',
+    { message: 'Back to the snapshot "Friday"' },
+    [expect.stringMatching(/^ines went back .* “mine”$/), expect.stringMatching(/^ines removed .* worked on\.$/)],
+  ],
+  ['a colleague has edited and removed them', { message: '' }, []],
+])('saved work that is missing after a lost connection: %s', async (_, save, told) => {
+  const { drafts, edit, hear, hub, journal, notices, requests } = setUp()
+  const names = ['a', 'b', 'c']
+  for (const guid of names) edit(guid, 'mine')
+  await pass()
+  await requests[0]!.answer()
+  const saved = names.map((guid) => block(guid, { value: 'mine' }))
+  for (const one of saved) journal.savePoint.put(one)
+  await hear('updated', 'system', ...saved)
+  hub.emit('connection:socket:changed', 'mine', 'mine again')
+  await hear('updated', 'system', block('a'))
+  // What a colleague types over it is no return, whatever was saved before.
+  const draft = { ...saved[2]!, unsaved: block('c', { value: 'hers', modified_user: 'ines' }) }
+  for (const _time of ['first', 'again']) await drafts.readBetweenWrites(async () => [block('a'), draft])
+  expect(requests).toHaveLength(3)
+  for (const request of requests.slice(1)) await request.answer([{ ...savedBy('ines', ...names), ...save }])
+  expect(notices).toEqual(told)
+})
+
 test('who has drawn a wire to a block that a colleague removes hears also when it is gone', async () => {
   const { drafts, hear, journal, notices, requests } = setUp()
   const [out, into] = [{ out_pins: [wire('b', 'o', 'i')] }, { in_pins: [wire('a', 'o', 'i')] }]
