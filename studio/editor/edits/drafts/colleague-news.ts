@@ -182,7 +182,8 @@ export function newsOfUnheard(
   shown: Shown,
   next: Theirs | null,
 ): News | null {
-  const lost: News = { kind: 'unheard', who: SOMEBODY }
+  const was = next ? firstText(lostValues({ isOwn }, shown, next)) : undefined
+  const lost: News = { kind: 'unheard', who: SOMEBODY, was }
   if (!next || isTakenBack(next)) return shown.is_removed ? null : lost
   if (!saved || next.is_removed) return null
   const changes = diffWork(shown, next)
@@ -191,8 +192,7 @@ export function newsOfUnheard(
     isSameValue(saved[key], newValue) && isOwn?.({ key, newValue: previousValue })
   if ((changes.length && isSameWork(saved, next)) || changes.some(isBack)) return lost
   // Somebody has typed over it and saved that.
-  const was = next.modified_user ? undefined : firstText(lostValues({ isOwn }, shown, next))
-  return was ? { kind: 'saved', was } : null
+  return was && !next.modified_user ? { kind: 'saved', was } : null
 }
 
 /** Tells the news. A click on a notice leads to its blocks, since many of them are called the same. */

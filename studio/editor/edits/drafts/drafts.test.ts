@@ -986,6 +986,7 @@ test('who has drawn a wire to a block that a colleague removes hears also when i
   await hear('updated', 'theirs', block('a', { ...by, is_removed: true }))
   await hear('removed', 'system', block('a'))
   expect(notices).toEqual([expect.stringMatching(/An edit keeps it\.$/), expect.stringMatching(/worked on\.$/)])
+  expect(drafts.validation.dropped.map(({ guid }) => guid)).toEqual(['b'])
 })
 
 test('who has a refused edit in a new block hears by whom that was reset', async () => {
@@ -1982,7 +1983,7 @@ test.each([
 
 test.each<[string, Partial<ActionRecord>, unknown[]]>([
   ['a colleague has moved and saved it', { value: 'mine', position: [64, 64] }, []],
-  ['it was reset', {}, [expect.stringMatching(/no connection .* was changed back or removed/)]],
+  ['it was reset', {}, [expect.stringMatching(/no connection .* was changed back or removed\. It was: “mine”/)]],
 ])('what is heard after a lost connection, before the blocks were read again: %s', async (_, fields, told) => {
   const { edit, hear, hub, journal, notices, requests } = setUp()
   journal.savePoint.put(block('a'))

@@ -47,8 +47,8 @@ export function createReturnedWork({ hub, state, validation }: ReturnedWorkOptio
       if (!missing.length || state.timelineMode) return
       const back = missing.filter((lost) => changes.some((change) => isOver(change, lost)))
       missing = missing.filter((lost) => !back.includes(lost))
-      for (const { guid, was, notice } of back) {
-        dismissDropped(validation, guid, was)
+      for (const { guid, was, isOverOnceGone, notice } of back) {
+        if (!isOverOnceGone) dismissDropped(validation, guid, was)
         if (!missing.some((lost) => lost.notice === notice)) hub.emit('notifications:close', { id: notice })
       }
     },
