@@ -202,6 +202,36 @@ it('who types in a new block that its author resets keeps the words, and the nex
   expect(await robin!.evaluate((guid) => window.editor.blocks.records.get(guid)!.is_removed, free[7]!)).toBeFalsy()
 })
 
+it('a reset leaves the wire that a colleague has drawn and saved, and the next save stores it whole', async () => {
+  const [from, to] = await robin!.evaluate(async () => {
+    const { blocks, history, shapes, wiring } = window.editor
+    const source = await wiring.createAction(null, [39000, 35200], { type: 'value_default' })
+    const sink = await wiring.createAction(null, [39000, 35800], { type: 'state_text' })
+    await history.save()
+    const guids = [source!._meta.guid, sink!._meta.guid] as const
+    const endOf = (guid: string, method: 'in' | 'out') => {
+      const pin = shapes.of(guid)[method][0]!
+      return { action: blocks.records.get(guid)!, pin, method, type: pin.type }
+    }
+    wiring.chainPins(endOf(guids[0], 'out'), endOf(guids[1], 'in'))
+    return guids
+  })
+  await agreed()
+  await edit(tomas!, to, { label: 'By Tomas' })
+  await agreed()
+  await robin!.evaluate(() => window.editor.history.save())
+  await agreed()
+  await tomas!.evaluate(() => window.editor.history.reset())
+  const isReset = ({ label, in_pins }: ActionRecord) => !label && in_pins.length === 1
+  await expect.poll(async () => isReset((await stored(to))!)).toBe(true)
+  await agreed()
+  await tomas!.evaluate(() => window.editor.history.save())
+  await agreed()
+  const saved = await Promise.all([from, to].map(stored))
+  expect(saved.map((block) => block!.modified_user)).toEqual([undefined, undefined])
+  expect(saved).toMatchObject([{ out_pins: [{ action_guid: to }] }, { in_pins: [{ action_guid: from }] }])
+})
+
 it('who had no connection while a colleague went back to a snapshot hears what is gone', async () => {
   const guid = free[0]!
   const byTomas = (path: string, body: object) =>

@@ -3,7 +3,7 @@ import { block, wire } from '../ground/test-blocks'
 import type { PinEnd, PinEntry, Side } from './records'
 import { getConnectedCurve, traceWire } from './wire-path'
 import { canAttachToPin } from './wire-rules'
-import { isPinLiteral, isWire, joinPins, partBlocks } from './wires'
+import { isPinLiteral, isWire, joinedTo, joinPins, partBlocks } from './wires'
 
 test.each<[string, PinEntry, string]>([
   ['a wire', wire('b', 'out', 'in'), 'wire'],
@@ -111,6 +111,15 @@ test.each([
   ],
 ])('%s', (_, target, dragged, refusal) => {
   expect(canAttachToPin(target, dragged, 'me')).toBe(refusal)
+})
+
+test.each([
+  ['value', 2],
+  ['flow', 1],
+])('a block whose out-pin is wired takes the wires of another one as far as a %s pin may', (type, count) => {
+  const own = block('a', { out_pins: [wire('x', 'o', 'i', type)] })
+  const other = block('b', { in_pins: [wire('a', 'o', 'i', type)] })
+  expect(joinedTo(other, own).out_pins).toHaveLength(count)
 })
 
 test.each([

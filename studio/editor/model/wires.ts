@@ -24,23 +24,41 @@ export function withoutWiresTo(gone: ReadonlySet<string>, block: ActionRecord): 
   return { ...block, in_pins: block.in_pins.filter(isLeft), out_pins: block.out_pins.filter(isLeft) }
 }
 
-/** Gives a block exactly those wires to `other` that `other` has to it, as far as its in-pins are free. */
-export function fittedTo(other: ActionRecord, block: ActionRecord): ActionRecord {
-  const [guid, otherGuid] = [block._meta.guid, other._meta.guid]
-  const fitted = (side: Side): readonly PinEntry[] => {
-    const wanted = entriesOf(other, opposite(side)).filter(({ action_guid }) => action_guid === guid)
-    const isWanted = (entry: PinEntry) =>
-      wanted.some(({ in_id, out_id }) => in_id === entry.in_id && out_id === entry.out_id)
-    const kept = entriesOf(block, side).filter((entry) => entry.action_guid !== otherGuid || isWanted(entry))
-    const isThere = ({ in_id, out_id }: PinEntry) =>
-      kept.some(
-        (entry) =>
-          entry.in_id === in_id && (side === 'in' || (entry.out_id === out_id && entry.action_guid === otherGuid)),
-      )
-    const missing = wanted.filter((entry) => !isThere(entry)).map((entry) => ({ ...entry, action_guid: otherGuid }))
-    return [...kept, ...missing]
+const isSameWire = (one: PinEntry, other: PinEntry): boolean =>
+  one.action_guid === other.action_guid && one.in_id === other.in_id && one.out_id === other.out_id
+
+export const hasWire = (block: ActionRecord, side: Side, wire: PinEntry): boolean =>
+  entriesOf(block, side).some((entry) => isSameWire(entry, wire))
+
+/** The ends that a block needs for the wires that `other` has to it. */
+const endsFor = ({ _meta }: ActionRecord, other: ActionRecord, side: Side): readonly PinEntry[] =>
+  entriesOf(other, opposite(side))
+    .filter(({ action_guid }) => action_guid === _meta.guid)
+    .map((wire) => ({ ...wire, action_guid: other._meta.guid }))
+
+/** Gives a block the wires that `other` has to it, as far as its pins are free. */
+export function joinedTo(other: ActionRecord, block: ActionRecord): ActionRecord {
+  const joined = (side: Side): readonly PinEntry[] => {
+    const entries = entriesOf(block, side)
+    const isTaken = (end: PinEntry) =>
+      // Out-pins take several wires, but for those of the flow.
+      side === 'in' || end.type === 'flow'
+        ? entries.some((entry) => idOf(entry, side) === idOf(end, side))
+        : hasWire(block, side, end)
+    return [...entries, ...endsFor(block, other, side).filter((end) => !isTaken(end))]
   }
-  return { ...block, in_pins: fitted('in'), out_pins: fitted('out') }
+  return { ...block, in_pins: joined('in'), out_pins: joined('out') }
+}
+
+/** Gives a block exactly those wires to `other` that `other` has to it, as far as its pins are free. */
+export function fittedTo(other: ActionRecord, block: ActionRecord): ActionRecord {
+  const kept = (side: Side): readonly PinEntry[] => {
+    const ends = endsFor(block, other, side)
+    const isKept = (entry: PinEntry) =>
+      entry.action_guid !== other._meta.guid || ends.some((end) => isSameWire(end, entry))
+    return entriesOf(block, side).filter(isKept)
+  }
+  return joinedTo(other, { ...block, in_pins: kept('in'), out_pins: kept('out') })
 }
 
 /** A name for a wire that is unique in its blueprint. Guids and pin ids may hold any character but this separator. */

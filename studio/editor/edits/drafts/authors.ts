@@ -1,5 +1,5 @@
 import type { Foundation } from '../../ground/foundation'
-import { isSameValue, type FieldChange } from '../journal/fields'
+import { isSameValue, isSameWork, type FieldChange } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
 import type { Contributors } from './contributors'
 import { setValues } from './join-edits'
@@ -83,6 +83,13 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
       const edits = [...(earlierEdits.get(guid) ?? []), ...(ownEdits.get(guid) ?? [])]
       const values = edits.flatMap(({ before, after }) => setValues(before, after))
       return values.some((value) => value.key === key && isSameValue(value.newValue, newValue))
+    },
+    /** Whether the operator has changed the draft's wires, and nothing else of it. */
+    hasOnlyWired(guid: string): boolean {
+      const edits = ownEdits.get(guid) ?? []
+      const isWiring = ({ before, after }: OwnEdit) =>
+        before && isSameWork({ ...before, in_pins: after.in_pins, out_pins: after.out_pins }, after)
+      return edits.length > 0 && edits.every(isWiring)
     },
     noteReset: ({ _meta }: ActionRecord, isOwn: boolean): void =>
       void savedOf.set(_meta.guid, isOwn ? username() : null),

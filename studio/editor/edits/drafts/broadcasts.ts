@@ -2,12 +2,13 @@ import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { Logger } from '#core/events/logger'
 import { shallowRef } from 'vue'
 import type { Foundation } from '../../ground/foundation'
-import { isSameWork, type FieldChange } from '../journal/fields'
+import { isIn, isSameWork, type FieldChange } from '../journal/fields'
 import type { Journal } from '../journal/journal'
 import type { Lifetime } from '#core/events/lifetime'
 import { typesOf } from '../../model/component-blocks'
 import { readBlock } from '../../model/read-block'
 import type { ActionRecord } from '../../model/records'
+import { wiredGuids } from '../../model/wires'
 import type { AskedBlocks } from './asked-blocks'
 import type { Authors } from './authors'
 import { newsOf, newsOfAlone, newsOfSaved, newsOfUnheard } from './colleague-news'
@@ -21,6 +22,7 @@ import type { HeldBlocks } from './held-blocks'
 import { joinEdits } from './join-edits'
 import { isSameBlock, LATE_MS, type LateWrites } from './late-writes'
 import type { PutOff } from './put-off'
+import type { WithSavedEnds } from './saved-ends'
 import type { ToldEdits } from './told-edits'
 import type { Writes } from './writes'
 
@@ -45,13 +47,14 @@ export type BroadcastsOptions = Pick<
     | 'writeOverLate'
   >
   late: Pick<LateWrites, 'copiesOf' | 'giveUp' | 'hasSent' | 'noteCome'>
-  authors: Pick<Authors, 'authorOf' | 'beforeRemoval' | 'hasRemoved' | 'hasSet' | 'noteReset'>
+  authors: Pick<Authors, 'authorOf' | 'beforeRemoval' | 'hasOnlyWired' | 'hasRemoved' | 'hasSet' | 'noteReset'>
   contributors: Pick<Contributors, 'hasOwnWork' | 'noteGivenBack'>
   news: Pick<ColleagueNews, 'nameOf' | 'tellAll' | 'tellSaved'>
   putOff: Pick<PutOff, 'onceToday' | 'tellAll'>
   toldEdits: Pick<ToldEdits, 'isWritten'>
   updateActions: Edits['updateActions']
   signed: Edits['signed']
+  withSavedEnds: WithSavedEnds
   askedBlocks: Pick<AskedBlocks, 'isAskingMany' | 'noteGone' | 'putOff'>
   resetHeldBlocks: HeldBlocks['resetHeldBlocks']
   lifetime: Pick<Lifetime, 'after'>
@@ -87,6 +90,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
   const { blocks, cluster, components, state, types, username, writes, authors, contributors, news, changedElsewhere } =
     options
   const { askedBlocks, journal, late, lifetime, mayEdit, putOff, resetHeldBlocks, toldEdits, updateActions } = options
+  const { withSavedEnds } = options
   const { onceToday } = putOff
   const caseOf = createHeardCases(options)
   const fitWires = createFitWires(options)
@@ -154,12 +158,22 @@ export function createBroadcasts(options: BroadcastsOptions) {
     ...knownOf(guid),
   })
 
+  /** Whether the operator's work in a block outlives its reset, as wires do that are saved at their other end. */
+  function isSpared(shown: Shown, reset: Theirs): boolean {
+    if (!authors.hasOnlyWired(shown._meta.guid)) return false
+    const others = wiredGuids(shown).flatMap((guid) => blocks.records.get(guid) ?? [])
+    const left = others.reduce((block, other) => withSavedEnds(block, other), reset)
+    const [before, after] = [shown, left].map(({ in_pins, out_pins }) => [...in_pins, ...out_pins])
+    return before!.length === after!.length && before!.every((entry) => isIn(after!, entry))
+  }
+
   /** What the operator has to hear of a change that comes to the canvas. */
   function newsOfShown(change: HeardChange, source: Source): News | null {
     const { guid, block } = change
     // Against this device's old copy nothing can be told. What is lost since then is told when the blocks are there.
     if ((source !== 'colleague' && source !== 'cluster') || state.servingFromCache) return null
     const shown = blocks.records.get(guid)
+    if (change.method === 'undo' && shown && block && isSpared(shown, block)) return null
     // The canvas may show edits that a colleague is about to write back, and places that the cluster has found itself.
     const isShown = writes.isPending(guid) || (shown && block && isSameWork(shown, block))
     const stored = isShown ? shown : (writes.storedCopy(guid) ?? shown)

@@ -5,11 +5,12 @@ import { createLifetime } from '#core/events/lifetime'
 import type { ActionRecord, Side } from '../../model/records'
 import { entriesOf, isWire, lineKey, opposite, partBlocks } from '../../model/wires'
 import type { Edits } from './edits'
+import type { WithSavedEnds } from './saved-ends'
 import type { Writes } from './writes'
 
 export type ContestedPinsOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'state' | 'username'> &
   Pick<Edits, 'updateActions'> &
-  Pick<Writes, 'isOnItsWay'>
+  Pick<Writes, 'isOnItsWay'> & { withSavedEnds: WithSavedEnds }
 
 /** After this time both windows show the same. */
 const SETTLED_MS = 1000
@@ -18,10 +19,11 @@ const SIDES = ['in', 'out'] as const
 /**
  * Takes off wires that stand on one of their two blocks only. That happens when two people wire the same in-pin at the
  * same moment, or one takes a wire off that the other brings back. It is done in the windows of those who have worked
- * on either block. Wires that were like this when the blueprint was opened stay.
+ * on either block. Wires that were like this when the blueprint was opened stay. One that is saved at this end, and
+ * whose other block was reset, is made whole.
  */
 export function createContestedPins(options: ContestedPinsOptions) {
-  const { blocks, canEdit, state, username, updateActions, isOnItsWay } = options
+  const { blocks, canEdit, state, username, updateActions, isOnItsWay, withSavedEnds } = options
   const lifetime = createLifetime()
   /** Blocks that the operator has changed since the blueprint was opened. */
   const ours = new Set<string>()
@@ -39,27 +41,31 @@ export function createContestedPins(options: ContestedPinsOptions) {
       })
   const keysOf = (block: ActionRecord, side: Side) => new Set(wiresOf(block, side).map(({ key }) => key))
 
-  function withoutHalves(block: ActionRecord): ActionRecord {
-    const { guid } = block._meta
-    const halves = SIDES.flatMap((side) =>
+  /** Ends of wires that the other block lacks. */
+  const halvesOf = (block: ActionRecord) =>
+    SIDES.flatMap((side) =>
       wiresOf(block, side).flatMap(({ wire, key }) => {
         const other = changed.has(key) && blocks.records.get(wire.action_guid)
-        const isOurs = ours.has(guid) || ours.has(wire.action_guid)
-        return other && isOurs && !keysOf(other, opposite(side)).has(key) ? { wire, side } : []
+        const isOurs = ours.has(block._meta.guid) || ours.has(wire.action_guid)
+        return other && isOurs && !keysOf(other, opposite(side)).has(key) ? { wire, key, side, other } : []
       }),
     )
-    return halves.reduce((kept, { wire, side }) => partBlocks(kept, undefined, wire, side)[0]!, block)
-  }
 
   function mend(): void {
     if (!canEdit()) return
-    const mended = [...blocks.records.values()].flatMap((block) => {
-      const kept = withoutHalves(block)
-      return kept === block ? [] : kept
-    })
+    const mended = new Map<string, ActionRecord>()
+    const now = (block: ActionRecord) => mended.get(block._meta.guid) ?? block
+    for (const block of blocks.records.values())
+      for (const { wire, key, side, other } of halvesOf(block)) {
+        // A draft that lacks the wire may have taken it off.
+        const whole = other.modified_user ? other : withSavedEnds(now(other), block)
+        const isWhole = keysOf(whole, opposite(side)).has(key)
+        const next = isWhole ? whole : partBlocks(now(block), undefined, wire, side)[0]!
+        mended.set(next._meta.guid, next)
+      }
     // As long as a write is on its way, somebody else may still change the same.
-    if (mended.some(({ _meta }) => isOnItsWay(_meta.guid))) wait()
-    else updateActions(mended, { kind: 'connect', skipUndo: true })
+    if ([...mended.keys()].some(isOnItsWay)) wait()
+    else updateActions([...mended.values()], { kind: 'connect', skipUndo: true })
   }
 
   function wait(): void {

@@ -1930,20 +1930,76 @@ test('a reset brings back no wire to a block that was removed since', async () =
   expect(requests.at(-1)!.body).toMatchObject([{ is_removed: true }, { out_pins: [] }])
 })
 
+const fromA = { in_pins: [wire('a', 'o', 'i')] }
+const toB = { out_pins: [wire('b', 'o', 'i')] }
+
 test.each([
   ['', () => {}],
   [', also where a block is edited meanwhile', ({ edit }: Editor) => edit('a', 1)],
 ])('where a colleague has saved half of what is reset, the wires fit again%s', async (_, prepare) => {
   const editor = setUp()
-  const { blocks, hear, requests } = editor
-  const toB = { out_pins: [wire('b', 'o', 'i')] }
-  blocks.put([block('c', { in_pins: [wire('a', 'o', 'i')] })])
+  const { blocks, hear, journal, requests } = editor
+  blocks.put([block('c', fromA)])
+  journal.savePoint.put(block('c', fromA))
   prepare(editor)
   await hear('undo', 'mine', block('a', { out_pins: [wire('gone', 'o', 'i'), ...toB.out_pins] }))
-  const fitting = [toB, { in_pins: [{ action_guid: 'a' }] }, { in_pins: [] }]
-  expect(['a', 'b', 'c'].map((guid) => blocks.records.get(guid))).toMatchObject(fitting)
+  const toBoth = { out_pins: [...toB.out_pins, wire('c', 'o', 'i')] }
+  expect(['a', 'b', 'c'].map((guid) => blocks.records.get(guid))).toMatchObject([toBoth, fromA, fromA])
   await pass()
-  expect(requests.at(-1)!.body).toHaveLength(3)
+  expect(requests.at(-1)!.body).toMatchObject([toBoth, fromA])
+})
+
+/** A wire from a to b that is saved at a, and at b is part of a draft. */
+async function halfSaved(draft: Partial<ActionRecord> = {}) {
+  const editor = setUp()
+  const { blocks, drafts, journal, requests } = editor
+  journal.savePoint.put(block('a', toB))
+  drafts.updateActions([block('a', toB), block('b', fromA)])
+  await pass()
+  await requests[0]!.answer()
+  blocks.put([block('a', { ...toB, ...draft }), block('b', { ...fromA, label: 'his', modified_user: 'tomas' })])
+  return editor
+}
+
+test.each([
+  ['from whoever resets it', 'mine', {}, 0],
+  ['from whoever has work at the other end', 'theirs', { modified_user: 'me' }, 0],
+  ['from whoever drew the wire, where neither of them does it', 'theirs', { modified_user: 'ines' }, 1000],
+])(
+  'a reset leaves a wire that is saved at its other end, and the block gets its own end back %s',
+  async (_, sender, draft, ms) => {
+    const { blocks, hear, notices, requests } = await halfSaved(draft)
+    await hear('undo', sender, block('b'))
+    await pass(ms)
+    expect(['a', 'b'].map((guid) => blocks.records.get(guid))).toMatchObject([toB, fromA])
+    await pass(5000)
+    expect(requests.slice(1).map(({ body }) => body)).toMatchObject([[{ _meta: { guid: 'b' }, ...fromA }]])
+    // The operator has only drawn the wire, and that is still there.
+    expect(notices).toEqual([])
+  },
+)
+
+test.each([
+  ['has another wire by now', { in_pins: [wire('c', 'o', 'i')] }, type(['i'], [])],
+  ['is gone', { in_pins: [] }, type([], [])],
+])('a wire that is saved at one end goes with a reset of the other, where its pin %s', async (_, saved, definition) => {
+  const { blocks, hear, types } = await halfSaved()
+  blocks.put([block('c', { out_pins: [wire('b', 'o', 'i')] })])
+  Object.assign(types.types, { value_default: definition })
+  await hear('undo', 'mine', block('b', saved))
+  expect(['a', 'b'].map((guid) => blocks.records.get(guid))).toMatchObject([{ out_pins: [] }, saved])
+})
+
+test('who has taken a wire off hears of a reset that brings it back', async () => {
+  const { blocks, drafts, hear, notices, requests } = setUp()
+  const wired = [block('a', toB), block('b', fromA)]
+  blocks.put(wired)
+  drafts.updateActions([block('a'), block('b')])
+  await pass()
+  await requests[0]!.answer()
+  await hear('updated', 'theirs', block('b', { label: 'his', modified_user: 'tomas' }))
+  await hear('undo', 'theirs', wired[1]!)
+  expect(notices).toEqual([expect.stringMatching(/^tomas reset/)])
 })
 
 test('what was reset or removed while there was no connection is told once the blocks are read again', async () => {

@@ -25,6 +25,7 @@ import { createLeftWork } from './left-work'
 import { createPutBack } from './put-back'
 import { createPutOff } from './put-off'
 import { createReturnedWork } from './returned-work'
+import { createSavedEnds } from './saved-ends'
 import { createStoreAction } from './store-action'
 import { createToldContributors } from './told-contributors'
 import { createToldEdits } from './told-edits'
@@ -87,9 +88,11 @@ export function createDrafts(options: DraftsOptions) {
   const askedBlocks = createAskedBlocks({ ...options, updateActions, kept, writes })
   const held = createHeldBlocks({ ...options, validation, writes })
   const changedElsewhere = createChangedElsewhere(options)
+  const withSavedEnds = createSavedEnds(options)
   const broadcasts = createBroadcasts({
     ...options,
     updateActions,
+    withSavedEnds,
     toldEdits,
     signed: edits.signed,
     resetHeldBlocks: held.resetHeldBlocks,
@@ -130,7 +133,7 @@ export function createDrafts(options: DraftsOptions) {
   lifetime.own(authors.dispose)
   lifetime.own(askedBlocks.dispose)
   lifetime.own(createFollowDefinitions({ ...options, writes }).dispose)
-  lifetime.own(createContestedPins({ ...options, updateActions, isOnItsWay: writes.isOnItsWay }).dispose)
+  lifetime.own(createContestedPins({ ...options, updateActions, withSavedEnds, isOnItsWay: writes.isOnItsWay }).dispose)
 
   let name = username()
   /** Once the operator is renamed the cluster saves nothing that was written under the earlier name: it goes again. */

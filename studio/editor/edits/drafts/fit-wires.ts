@@ -3,15 +3,17 @@ import { isSameWork } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
 import { fittedTo, wiredGuids, withoutWiresTo } from '../../model/wires'
 import type { Edits } from './edits'
+import type { WithSavedEnds } from './saved-ends'
 
-export type FitWiresOptions = Pick<Foundation, 'blocks' | 'username'> & Pick<Edits, 'updateActions'>
+export type FitWiresOptions = Pick<Foundation, 'blocks' | 'username'> &
+  Pick<Edits, 'updateActions'> & { withSavedEnds: WithSavedEnds }
 
 /**
  * Makes the wires fit again between blocks that were reset or are gone and their neighbours, which stayed as they were.
  * The cluster would refuse every later edit of a block whose wire ends nowhere. Whoever has work in the neighbour does
  * it; where that is nobody, whoever has reset the other block.
  */
-export const createFitWires = ({ blocks, username, updateActions }: FitWiresOptions) =>
+export const createFitWires = ({ blocks, username, updateActions, withSavedEnds }: FitWiresOptions) =>
   /** `changed`: what was reset, and what is gone, without its pins. `isOwnDoing`: the operator did it. */
   function fitWires(changed: readonly ActionRecord[], isOwnDoing: boolean): void {
     if (!changed.length) return
@@ -28,18 +30,19 @@ export const createFitWires = ({ blocks, username, updateActions }: FitWiresOpti
 
     const fitted = new Map<string, ActionRecord>()
     const now = (guid: string) => fitted.get(guid) ?? blocks.records.get(guid)
-    function fit(block: ActionRecord, to: ActionRecord): void {
-      const next = fittedTo(to, block)
-      if (!isSameWork(block, next)) fitted.set(block._meta.guid, next)
+    function put(next: ActionRecord): void {
+      const { guid } = next._meta
+      if (!isSameWork(now(guid)!, next)) fitted.set(guid, next)
     }
     for (const block of isOwnDoing ? changed : []) {
       const missing = wiredGuids(block).filter((guid) => !blocks.records.has(guid))
       if (missing.length) fitted.set(block._meta.guid, withoutWiresTo(new Set(missing), block))
     }
     for (const [guid, other] of pairs) {
-      if (!now(guid)!.is_removed) fit(now(guid)!, now(other) ?? others.get(other)!)
+      if (now(other)) put(withSavedEnds(now(other)!, now(guid)!))
+      if (!now(guid)!.is_removed) put(fittedTo(now(other) ?? others.get(other)!, now(guid)!))
       // Where the own block is removed, or its pin has another wire by now, the other loses its end of the old one.
-      if (now(other)) fit(now(other)!, now(guid)!)
+      if (now(other)) put(fittedTo(now(guid)!, now(other)!))
     }
     updateActions([...fitted.values()], { skipUndo: true })
   }
