@@ -56,6 +56,17 @@ export default defineConfig({
           disableConsoleIntercept: true,
         },
       },
+      // npm run soak: random work, for as long as it is told.
+      {
+        extends: true,
+        test: {
+          name: 'soak',
+          include: ['tests/soak/three-windows.ts'],
+          testTimeout: 0,
+          hookTimeout: 60_000,
+          disableConsoleIntercept: true,
+        },
+      },
     ],
   },
 })

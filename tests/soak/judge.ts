@@ -1,0 +1,69 @@
+import type { Done, Fields, News } from './deeds'
+
+export interface Entry extends Done {
+  who: string
+  kind: string
+}
+
+export interface Heard extends News {
+  who: string
+  time: number
+  isTakenBack?: boolean
+}
+
+export type Fault = readonly [guid: string, text: string]
+
+/**
+ * What was lost without a word, and words of losses that didn't happen. Only clear cases: a value may go when somebody
+ * who saw it changed it, when its author reset it or went back to a snapshot, and when its author heard of it.
+ */
+export function judge(log: readonly Entry[], heard: readonly Heard[], last: Fields): Fault[] {
+  const changes = log.flatMap(({ changes, who, time }) => changes.map((change) => ({ ...change, who, time })))
+  const lost = changes.flatMap(({ field, before, after, who, time }, at): Fault[] => {
+    const [guid = '', name = ''] = field.split(/ (.*)/)
+    const isText = /^(?:title|text)$/.test(name) && after !== undefined
+    const later = changes.slice(at + 1).filter((one) => one.field === field)
+    if (last[field] === after || later.some((one) => one.before === after || one.after === after)) return []
+    // Who undoes a removal brings back texts of others.
+    if (isText && !after.startsWith(who)) return []
+    const since = log.filter((one) => one.time >= time)
+    const isGivenUp = ({ kind, drafts }: Entry) => kind === 'restore' || (kind === 'reset' && drafts.includes(guid))
+    if (since.some((one) => one.who === who && isGivenUp(one))) return []
+    const isAbout = ({ text, dropped = [] }: Heard) =>
+      text.includes(`“${after}”`) || dropped.some((one) => one.guid === guid)
+    if (heard.some((one) => one.who === who && one.time >= time && isAbout(one))) return []
+    // What was done before an earlier page ended is known from the drafts alone.
+    const isRestored = since.some(({ kind }) => kind === 'restore')
+    if (isRestored && since.some((one) => one.who === who && /reload|crash/.test(one.kind))) return []
+    // Two people may move, wire or remove the same block at the same time without a word.
+    const isShared = changes.some((one) => one.who !== who && one.field.startsWith(guid))
+    if (!isText && (isShared || isRestored)) return []
+    return [[guid, `${name} is ${last[field]}: ${who} made it ${after} of ${before}, and wasn't told`]]
+  })
+  const untrue = heard.flatMap(({ who, time, text, dropped = [], isTakenBack }) =>
+    dropped.flatMap(({ guid, was }): Fault[] => {
+      const set = changes.filter(({ field, after }) => after === was && field.startsWith(guid))
+      if (!was || isTakenBack) return []
+      if (!set.some((one) => one.who === who)) return [[guid, `${who} never wrote “${was}”, but heard: ${text}`]]
+      const stands = set.some(({ field }) => last[field] === was) && set.every((one) => one.time < time)
+      return stands ? [[guid, `“${was}” stands, but ${who} heard: ${text}`]] : []
+    }),
+  )
+  return [...lost, ...untrue]
+}
+
+/** All that was done to the block, and what each operator saw of it. */
+export function storyOf(guid: string, log: readonly Entry[], heard: readonly Heard[]): string {
+  const isAbout = ({ kind, changes, drafts }: Entry) =>
+    /reload|crash|restore|timeline/.test(kind) ||
+    (/save|reset/.test(kind) && drafts.includes(guid)) ||
+    changes.some(({ field }) => field.startsWith(guid))
+  const seen = heard.filter((one) => (one.guid ?? guid) === guid)
+  const lines = [
+    ...log.filter(isAbout).map(({ time, who, kind }) => ({ time, line: `${who}: ${kind}` })),
+    ...seen.map(({ time, who, text, isTakenBack }) => {
+      return { time, line: `    ${who} ${isTakenBack ? 'saw for a while' : 'sees'} ${text}` }
+    }),
+  ].toSorted((one, other) => one.time - other.time)
+  return lines.map(({ time, line }) => `${((time - log[0]!.time) / 1000).toFixed(2).padStart(7)} ${line}`).join('\n')
+}
