@@ -7,7 +7,7 @@
 import type { StatsBucket, StatsSeries } from '#components/chart/series'
 import { listOf, recordsIn } from '#components/format/row'
 import { isNoAnswer } from '#core/cluster/cluster-rest'
-import { isObject, messageOf } from '#libs/values'
+import { isObject, messageOf, textOf } from '#libs/values'
 
 /** The metrics of the cluster. Sizes are in the unit of the name, `cpu_load` in percent, all others are counts. */
 export type Metric =
@@ -71,6 +71,9 @@ export interface ClusterNode {
   workers?: number
   alive_since?: number
 }
+
+/** The beginning of a node's build hash, empty where the node doesn't know it. */
+export const shortHash = (hash: unknown): string => textOf(hash === 'unknown' ? '' : hash).slice(0, 8)
 
 /** `request` of either client of the cluster. */
 export type Request = (method: string, path: string, options?: { body?: unknown }) => Promise<unknown>
