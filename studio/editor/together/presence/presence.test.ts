@@ -1,6 +1,9 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createApp, nextTick } from 'vue'
 import { block } from '../../ground/test-blocks'
+import { EDITOR } from '../../use-editor'
+import LivePointers from './LivePointers.vue'
 import { openCluster } from './test-windows'
 import { getUserColorByGuid } from './user-color'
 
@@ -131,6 +134,23 @@ test('a text that is undone before it was written disappears for the others, too
   one.blocks.put([{ ...before, value: 'typed' }])
   one.blocks.put([before])
   expect(two.presence.typedInto('a')).toBeUndefined()
+})
+
+test('what a colleague types stands beside their pointer, but not over the past', async () => {
+  const { openWindow } = openCluster([block('a')])
+  const [one, two] = [openWindow('one'), openWindow('two')]
+  await pass(1)
+  one.point(1, 1)
+  const place = document.createElement('div')
+  createApp(LivePointers)
+    .provide(EDITOR, two as never)
+    .mount(place)
+  one.tell('user-typing', { guid: 'a', value: 'half a' })
+  await nextTick()
+  expect(place.textContent).toContain('half a')
+  two.state.isPast = true
+  await nextTick()
+  expect(place.textContent).toBe('ONE')
 })
 
 test('what another window says changes no record, whatever it names', async () => {

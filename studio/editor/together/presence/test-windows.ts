@@ -75,6 +75,7 @@ export function openCluster(records: readonly ActionRecord[] = []) {
       isLoading: true,
       loadError: '',
       is_canvas: false,
+      isPast: false,
     })
     const moved = createListeners<[at: Moment]>()
     const pointer = { last: null as Moment | null, isHeld: false, onMove: moved.add }
@@ -116,6 +117,7 @@ export function openCluster(records: readonly ActionRecord[] = []) {
 
     return {
       presence,
+      state,
       blocks,
       stored,
       connect,
