@@ -263,6 +263,16 @@ describe('a save', () => {
     expect(await save(robin, [made._meta.guid])).toEqual(first)
   })
 
+  it('counts no block that came and went unsaved', async () => {
+    const [made, gone] = [await create(robin), await create(robin)]
+    await write(robin, { ...copyOf(gone), is_removed: true })
+    const { change_doc } = await save(
+      robin,
+      [made, gone].map(({ _meta }) => _meta.guid),
+    )
+    expect(change_doc).toMatchObject({ actions_created: 1, actions_modified: 0, actions_deleted: 0 })
+  })
+
   it('is heard before its own answer', async () => {
     const made = await create(robin)
     robin.frames.length = 0

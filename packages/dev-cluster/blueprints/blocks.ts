@@ -219,8 +219,11 @@ export function createBlocks({ store, channels, profile }: Cluster) {
         const fields = committed(block)
         const before = savedOnly(block)
         if (!fields) {
-          counts.actions_deleted++
-          if (before) noticeable.push(...noticeableChanges(before, undefined))
+          // A block that was never saved changes nothing by going.
+          if (before) {
+            counts.actions_deleted++
+            noticeable.push(...noticeableChanges(before, undefined))
+          }
           return bury(block)
         }
         const data = blocks.replace(block._meta.guid, fields)
