@@ -125,6 +125,14 @@ test('a card that fails says so alone, and loads when asked again or when the co
   await sees('Ines <b>Duarte</b>')
 })
 
+test('abnormalities that can no longer be read stay, with a word that they are old', async () => {
+  await open()
+  answers['POST _system/hints/search'] = refuse('INTERNAL_ERROR')
+  eventhub.emit('site:online')
+  await sees('Detected Abnormalities Not up to date')
+  expect(text()).toContain('Should shrink queue payloads')
+})
+
 test('the warning about a missing second factor stands in place of the abnormalities', async () => {
   answers['GET twofactorauth'] = []
   await open()
