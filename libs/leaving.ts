@@ -16,6 +16,10 @@ export const LEAVING = {
     title: 'Your save waits for the connection',
     text: 'Your changes are kept, but they stay unsaved if you leave now.',
   },
+  unsaved: {
+    title: 'Your last save has failed',
+    text: 'Your changes are kept, but they stay unsaved if you leave now.',
+  },
   switching: {
     title: 'This blueprint is still being switched',
     text: 'The blocks that start it follow as soon as the cluster answers. If you leave now, their change stays unsaved.',

@@ -320,12 +320,12 @@ test('a page reaches its own cluster and no other, from its first request on', a
 
 test('unsaved work keeps a window open, and a quit that it refuses stops nothing', async () => {
   const { runtime } = studio
-  const reasons = new Set<string>()
+  const reasons = new Set<string | null>()
   const window = await open(
     '/a/home',
     {
-      async unload(_, reason) {
-        reasons.add(reason)
+      async unload(_, reason, askAgain) {
+        reasons.add(reason).add(await askAgain())
         const box = { kind: 'warning', message: 'Not saved', buttons: ['Stay', 'Leave'], cancelId: 0 } as const
         return (await runtime.dialogs.message({ ...box, buttons: [...box.buttons] }, window)).button ? 'leave' : 'stay'
       },

@@ -68,8 +68,8 @@ export interface PagePolicy {
   open?(url: string, from: Asking): 'child' | 'deny'
   keys?: Record<string, () => void> // "Mod+Enter": what it does; the page never sees these keys
   button?: { text: string; keys: string } // above a page that fills the window: does what these keys do
-  /** `reason`: as the page's `beforeunload` gives it, or empty; `stillHolds`: asks the page once more. */
-  unload?(asking: Win, reason: string, stillHolds: () => Promise<boolean>): Promise<'stay' | 'leave'>
+  /** `reason`: as the page's `beforeunload` gives it, or empty; `askAgain`: the one by now, null if it may go. */
+  unload?(asking: Win, reason: string, askAgain: () => Promise<string | null>): Promise<'stay' | 'leave'>
 }
 export interface WindowOptions {
   bounds?: Partial<Rect>

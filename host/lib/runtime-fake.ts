@@ -199,8 +199,8 @@ function createFakeWindow(options: WindowOptions, hooks: { focusing(): void; clo
       events.emit('focus')
     },
     async mayClose() {
-      const stillHolds = async () => page.holdsWork
-      return !page.holdsWork || (await page.rules.unload?.(win, page.reason, stillHolds)) === 'leave'
+      const askAgain = async () => (page.holdsWork ? page.reason : null)
+      return !page.holdsWork || (await page.rules.unload?.(win, page.reason, askAgain)) === 'leave'
     },
     async close() {
       if (await win.mayClose()) win.destroy()

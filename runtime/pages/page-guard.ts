@@ -158,12 +158,12 @@ function guard(binding: string, nameOf: typeof keyName, menuFor: typeof fieldMen
         if (document.readyState === 'loading') addEventListener('DOMContentLoaded', () => drawButton(button))
         else drawButton(button)
       },
-      /** Asks as the browser would on leaving, but shows nothing. */
-      refusesToLeave() {
+      /** Asks as the browser would on leaving, but shows nothing. Without a reason in words it is empty. */
+      reasonToStay() {
         const event = document.createEvent('BeforeUnloadEvent') as BeforeUnloadEvent
         event.initEvent('beforeunload', false, true)
         const refused = !dispatchEvent(event)
-        return String(event.returnValue) || refused
+        return refused || event.returnValue ? String(event.returnValue) : null
       },
     },
   })

@@ -200,7 +200,7 @@ export function createPage({
 
     async mayLeave() {
       if (page.leaving || !page.place || !page.rules.unload) return true
-      page.leaving = (await refusesToLeave()) === false || (await page.mayLose())
+      page.leaving = (await reasonToStay()) === null || (await page.mayLose())
       return page.leaving
     },
     mayLose: () => (asking ??= askOperator().finally(() => (asking = null))),
@@ -216,23 +216,21 @@ export function createPage({
     const taken = all.map((keys) => parseKeys(keys, keys))
     run(`kelmGuard.take(${JSON.stringify(taken)}, ${JSON.stringify(button)})`, RUNTIME_WORLD)
   }
-  /** Whether the page holds unsaved work, or its reason. `unheard`: the answer for a page that can't be asked. */
-  const refusesToLeave = async (unheard = false): Promise<unknown> => {
-    if (!page.place) return false
+  /** Why the page holds its window, null if it doesn't. `unheard`: the answer for a page that can't be asked. */
+  const reasonToStay = async (unheard: string | null = null): Promise<string | null> => {
+    if (!page.place) return null
     const { frames, frame } = page.place
-    const asked = frames.evaluate(frame, RUNTIME_WORLD, 'kelmGuard.refusesToLeave()')
+    const asked = frames.evaluate(frame, RUNTIME_WORLD, 'kelmGuard.reasonToStay()')
     return asked.then(
-      ({ value }) => value,
+      ({ value }) => value as string | null,
       () => unheard,
     )
   }
   const askOperator = async (): Promise<boolean> => {
-    const reason = await refusesToLeave()
+    const reason = (await reasonToStay()) ?? ''
     // The window can be gone by now.
     if (!page.stage) return true
-    const stillHolds = async () => (await refusesToLeave(true)) !== false
-    const said = typeof reason === 'string' ? reason : ''
-    return (await page.rules.unload!(page.stage.window, said, stillHolds)) === 'leave'
+    return (await page.rules.unload!(page.stage.window, reason, () => reasonToStay(reason))) === 'leave'
   }
   const run = (expression: string, world: string) =>
     void page.place?.frames.evaluate(page.place.frame, world, expression).catch(() => {})

@@ -1,6 +1,6 @@
 import { LEAVING, type LeavingReason } from '#libs/leaving'
 import { messageOf } from '#libs/values'
-import type { BoxOptions, Dialogs, Page, PagePolicy, Win } from '#runtime/types'
+import type { BoxOptions, Dialogs, Page, PagePolicy } from '#runtime/types'
 import { hideToken } from '../../lib/token-address'
 import type { Logger } from '../../lib/types'
 import { openerOf } from './navigation-policy'
@@ -16,14 +16,28 @@ export interface WaysOutOptions {
 
 /** How a page is left: for an address outside of the studio, or with unsaved work in it. */
 export function createWaysOut({ dialogs, openExternal, openLink, onStayed, log }: WaysOutOptions) {
-  const leaveAfter = async (question: BoxOptions, asking: Win): Promise<'stay' | 'leave'> => {
-    const { button } = await dialogs.message(question, asking)
-    if (button === LEAVE || question.signal?.aborted) return 'leave'
+  const unload: NonNullable<PagePolicy['unload']> = async (asking, reason, askAgain) => {
+    let now: string | null = reason
+    const over = new AbortController()
+    // A save may be on its way: once it is done, the question is, too. If it fails, there may be another one.
+    const look = async () => {
+      now = await askAgain()
+      if (now !== reason) over.abort()
+    }
+    // A canvas sends and keeps its work each time that it is asked, so it is only while a save waits.
+    const isWatched = reason === SAVING || !CANVAS.test(asking.page.url())
+    const looking = isWatched ? setInterval(look, LOOKS_EVERY_MS) : undefined
+    const question = { ...boxOf(reason), signal: over.signal }
+    const { button } = await dialogs.message(question, asking).finally(() => clearInterval(looking))
+    if (button === LEAVE || now === null) return 'leave'
+    if (over.signal.aborted) return unload(asking, now, askAgain)
     onStayed()
     return 'stay'
   }
 
   return {
+    unload,
+
     /** Each press of the operator opens one address at most: what opens by itself could go on for ever. */
     async openOutside(url: string | null, page: Page): Promise<void> {
       if (url === null) return log.warn('refused a credential-bearing navigation this window did not start')
@@ -36,22 +50,12 @@ export function createWaysOut({ dialogs, openExternal, openLink, onStayed, log }
         log.warn('the address could not be opened:', hideToken(messageOf(error))),
       )
     },
-
-    async unload(asking, reason, stillHolds) {
-      const question = boxOf(reason)
-      // A canvas is not asked again whether it still holds work: each time it keeps a copy of its blueprint.
-      if (CANVAS.test(asking.page.url())) return leaveAfter(question, asking)
-
-      // A save may be on its way: once it is done, the question is, too.
-      const saved = new AbortController()
-      const looking = setInterval(async () => (await stillHolds()) || saved.abort(), LOOKS_EVERY_MS)
-      return leaveAfter({ ...question, signal: saved.signal }, asking).finally(() => clearInterval(looking))
-    },
-  } satisfies PagePolicy & { openOutside: unknown }
+  }
 }
 
 const LEAVE = 1
 const LOOKS_EVERY_MS = 250
+const SAVING: LeavingReason = 'saving'
 const CANVAS = /\/blueprints?\/(view|create)\b/
 const UNSAVED: BoxOptions = {
   kind: 'warning',

@@ -1,3 +1,4 @@
+import type { BoxOptions } from '#runtime/types'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { createHostBridge } from '../../lib/bridge'
 import { createOpenWindows } from './open-windows'
@@ -261,21 +262,36 @@ test.each([
   expect([host.boxes[0]!.message, win.destroyed]).toEqual([message, false])
 })
 
-test.each(['', 'kept'])(
-  'a window closes without an answer once its page has saved what it held (%s)',
-  async (reason) => {
-    const win = host.manager.openCluster('b.example', { route: '/b.example/templates' }) as FakeWindow
-    Object.assign(win.page, { holdsWork: true, reason })
-    vi.spyOn(host.runtime.dialogs, 'message').mockImplementation(async ({ signal }) => {
-      await new Promise((resolve) => signal!.addEventListener('abort', resolve))
-      return { button: 0, checked: false }
-    })
-    const closed = win.close()
-    win.page.holdsWork = false
-    await closed
-    expect(win.destroyed).toBe(true)
-  },
-)
+/** A box that nobody answers. */
+async function untilOver({ signal }: BoxOptions) {
+  await new Promise((resolve) => signal!.addEventListener('abort', resolve))
+  return { button: 0, checked: false as const }
+}
+
+test.each([
+  ['/b.example/templates', ''],
+  ['/b.example/templates', 'kept'],
+  ['/b.example/blueprints/view/g1', 'saving'],
+])('the window of %s closes without an answer once its page has saved what it held (%s)', async (route, reason) => {
+  const win = host.manager.openCluster('b.example', { route }) as FakeWindow
+  Object.assign(win.page, { holdsWork: true, reason })
+  vi.spyOn(host.runtime.dialogs, 'message').mockImplementation(untilOver)
+  const closed = win.close()
+  win.page.holdsWork = false
+  await closed
+  expect(win.destroyed).toBe(true)
+})
+
+test('a save that fails while its window is to close leads to another question', async () => {
+  const win = host.manager.openCluster('b.example', { route: '/b.example/blueprints/view/g1' }) as FakeWindow
+  Object.assign(win.page, { holdsWork: true, reason: 'saving' })
+  const asked = vi.spyOn(host.runtime.dialogs, 'message').mockImplementationOnce(untilOver)
+  const closed = win.close()
+  win.page.reason = 'refused'
+  await closed
+  expect(asked.mock.lastCall![0].message).toBe('Some changes on this canvas were not saved')
+  expect(win.destroyed).toBe(false)
+})
 
 test('a window that a canvas opened is asked about by what it holds itself', async () => {
   const canvas = host.manager.openCluster('b.example', { route: '/b.example/blueprints/view/g1' }) as FakeWindow

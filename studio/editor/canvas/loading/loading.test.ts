@@ -349,6 +349,23 @@ test('the copy holds what was edited last, and gives way to what the cluster has
   await vi.waitFor(() => expect(next.shown()).toBe('a1 b1'))
 })
 
+test('a page that is asked again and again whether it may go copies its blocks only after a change', async () => {
+  const { visit, visitBefore } = setUp()
+  await visitBefore()
+  const pending: string[] = []
+  const page = visit(pending)
+  await page.loading.open('bp')
+  pending.push('a')
+  const copied = vi.spyOn(IDBObjectStore.prototype, 'put')
+  for (const value of ['first', 'second']) {
+    page.blocks.put([{ ...page.blocks.records.get('a')!, value }])
+    for (let asked = 0; asked < 3; asked++) window.dispatchEvent(new Event('beforeunload'))
+    await vi.waitFor(async () => expect((await getCachedFlow(HOST, 'bp'))!.actions[0]).toMatchObject({ value }))
+  }
+  const values = copied.mock.calls.map(([flow]) => flow.actions?.[0].value)
+  expect(values.filter((value) => value === 'first' || value === 'second')).toEqual(['first', 'second'])
+})
+
 test.each([
   ['the copy is shown', true, ''],
   ['and there is no copy, it says so', false, 'The cluster did not answer.'],

@@ -269,10 +269,14 @@ export function createLoading(
   }
   lifetime.follow(hub, 'bp:save:completed', () => void keepSaved().catch(() => {}))
 
+  /** Whether nothing has changed since the last copy: a page can be asked many times whether it may go. */
+  let isCopied = false
+  lifetime.own(blocks.onChange(() => void (isCopied = false)))
   /** Keeps a copy of the drafts, unless the cluster refuses a block: the operator may give that edit up. */
   function keepDrafted(keep = copies.keep): void {
     const { blueprint, isLoading } = state
-    if (!visit || !blueprint || isLoading || drafts.validation.held.size) return
+    if (!visit || !blueprint || isLoading || isCopied || drafts.validation.held.size) return
+    isCopied = true
     const waiting = [...blocks.records.keys()].filter(drafts.isPending)
     if (changes || waiting.length) void keep(blueprint, copyOf([...blocks.records.values()], waiting))
   }

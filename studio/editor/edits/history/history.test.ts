@@ -321,16 +321,25 @@ test('a paste that ends after the page was left can be undone at the next visit'
   expect(second.block(made!._meta.guid).is_removed).toBe(true)
 })
 
-test('closing the window asks while a save waits for the connection', async () => {
+test('closing the window asks while a save waits for the connection, until it is done', async () => {
   const { drafts, edit, guids, history, hub } = await openEditor('demo')
-  const asks = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  /** The reason that the page gives for staying. */
+  function reason(): string {
+    const event = Object.defineProperty(new Event('beforeunload'), 'returnValue', { value: '', writable: true })
+    window.dispatchEvent(event)
+    return String(event.returnValue)
+  }
   edit(guids[0]!, { label: 'waits' })
   await drafts.drain()
   hub.emit('connection:state', 'closed')
-  expect(asks()).toBe(false)
-  const saving = history.save()
-  expect(asks()).toBe(true)
+  expect(reason()).toBe('')
+  const refused = history.save()
+  expect(reason()).toBe('saving')
+  await play(server.url, 'fail', { method: 'POST', path: 'blueprintactions/unsaved', code: 'INTERNAL_ERROR', times: 1 })
   hub.emit('connection:state', 'open')
-  await saving
-  expect(asks()).toBe(false)
+  expect(reason()).toBe('saving')
+  await refused
+  expect(reason()).toBe('unsaved')
+  await history.save()
+  expect(reason()).toBe('')
 })

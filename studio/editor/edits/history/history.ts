@@ -26,14 +26,14 @@ export function createHistory(options: HistoryOptions) {
   const connection = createConnection(hub, lifetime)
   lifetime.own(changes.dispose)
 
-  const { save, saveOnly, savingActions } = createSave({ ...options, changes, connection })
+  const { save, saveOnly, savingActions, isHeldUp } = createSave({ ...options, changes, connection })
   const { reset, resettingActions } = createReset({ ...options, changes })
   lifetime.own(drafts.onSwitched(saveOnly))
 
   function beforeUnload(event: BeforeUnloadEvent): void {
-    if (!savingActions.value || !connection.isOffline() || event.defaultPrevented) return
+    if (!isHeldUp() || event.defaultPrevented) return
     event.preventDefault()
-    event.returnValue = 'saving' satisfies LeavingReason
+    event.returnValue = (savingActions.value ? 'saving' : 'unsaved') satisfies LeavingReason
   }
   lifetime.listen(window, 'beforeunload', beforeUnload)
 

@@ -40,6 +40,8 @@ export function createSave(options: SaveOptions) {
   const { blocks, canSave, cluster, hub, isReadOnly, notify, people, state, journal, drafts, connection } = options
   const { changedActions, selfChangedActions, takenBackActions } = options.changes
   const savingActions = shallowRef(false)
+  /** Whether a save had to wait for the connection and isn't done yet, or has failed since. */
+  let isHeldUp = false
 
   const info = (text: string) => notify({ text, tone: 'yellow', seconds: SHOWN_S })
 
@@ -51,6 +53,7 @@ export function createSave(options: SaveOptions) {
     savingActions.value = true
     try {
       await saveChanges(`blueprintactions/unsaved/${encodeURIComponent(state.blueprint._meta.guid)}`, wanted)
+      isHeldUp = false
     } catch (error) {
       const text = `Could not save changes: ${saveRefusalText(error)}`
       notify({ title: 'Error', text, tone: 'red', seconds: SHOWN_S })
@@ -76,6 +79,7 @@ export function createSave(options: SaveOptions) {
     const { isTakenBack, notStoredOf } = followSaved(pressed, options)
     let guids: readonly string[] = []
     for (let triesLeft = TRIES; triesLeft;) {
+      isHeldUp ||= connection.isOffline()
       if (!(await connection.open())) return sayLeft()
       const isRetry = guids.length > 0
       try {
@@ -171,7 +175,12 @@ export function createSave(options: SaveOptions) {
     blocks.remove(removed)
   }
 
-  return { save: () => saveOnly(), saveOnly, savingActions }
+  return {
+    save: () => saveOnly(),
+    saveOnly,
+    savingActions,
+    isHeldUp: () => isHeldUp && selfChangedActions.size > 0,
+  }
 }
 
 const whoseText = (size: number): string =>
