@@ -153,6 +153,17 @@ test.each<[string, ApprovalKind, object, string[], Partial<ContextSources>?]>([
     { tool: 'delete_actions', removes: 3 },
     ["Delete blocks? Don't allow/Allow", 'Removes 3 blocks.'],
   ],
+  [
+    'a draft to discard that another conversation has left',
+    'call',
+    { tool: 'discard_staged', blueprint: 'orders', discards: 2, blocks: 'Hold it, Release it' },
+    [
+      "Discard the staged draft? Don't allow/Allow",
+      'Blueprint: Order intake',
+      'Draft: 2 blocks. Hold it, Release it',
+      'This draft was made in an earlier conversation.',
+    ],
+  ],
   ['a tool nobody knows', 'call', { tool: 'toString', reason: 'valueOf' }, ["Change the cluster? Don't allow/Allow"]],
   [
     'new features, one of them with a name that none can have',

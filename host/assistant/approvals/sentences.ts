@@ -93,6 +93,8 @@ const SNAPSHOTS: Readonly<Record<string, string>> = {
 export function namedInCall(facts: Facts): CardFact[] {
   const snapshot = lookUp(SNAPSHOTS, facts.snapshot)
   const removed = countIn(facts.removes)
+  const discarded = countIn(facts.discards)
+  const draft = ['Draft: ', { strong: `${plural(discarded, 'block', 'blocks')}.` }, ' ', { name: textIn(facts.blocks) }]
   const lines: [fact: string, icon: CardIcon, label: string][] = [
     ['creates', 'create', 'Creates: '],
     ['storage', 'storage', 'New storages: '],
@@ -106,6 +108,7 @@ export function namedInCall(facts: Facts): CardFact[] {
   return [
     ...named,
     ...(snapshot ? [{ icon: 'change', text: [snapshot] } as const] : []),
+    ...(discarded ? [{ icon: 'draft', text: draft } as const, { icon: 'why', text: [EARLIER] } as const] : []),
     ...(removed ? [{ icon: 'change', text: [`Removes ${plural(removed, 'block', 'blocks')}.`] } as const] : []),
   ]
 }

@@ -26,17 +26,18 @@ export interface AskedCallOptions {
   readDraft(call: GateCall): Promise<Draft>
   /** What the question says of the draft. */
   publishFacts(call: GateCall): Promise<object>
-  startNames: GateOptions['startNames']
+  blockNames: GateOptions['blockNames']
   now: () => number
   log: Logger
 }
 
 /** What a question about one call names: what it makes, or what it calls. */
-function namesOf({ name, args }: GateCall): Record<string, string | number> {
+function namesOf({ name, args, adopted }: GateCall): Record<string, string | number> {
   const said = (value: unknown) => oneLine(value, 120)
   if (name === 'create_blueprint') return { creates: said(args.title) }
   if (name === 'create_storage') return { storage: said(args.name) }
   if (name === 'blueprint_snapshot') return { snapshot: said(args.action) }
+  if (name === 'discard_staged') return { discards: adopted?.length ?? 0 }
   if (name === 'delete_actions') return { removes: listOf(args.guids).length }
   if (name === 'call_endpoint') return { endpoint: `${said(args.method).toUpperCase()} ${said(args.path)}`.trim() }
   return {}
@@ -50,7 +51,7 @@ function wasTurnedAway(name: string, result: ToolResult): boolean {
 
 /** The calls that wait for the operator: one question for each, and one run for a yes. */
 export function createAskedCalls(options: AskedCallOptions) {
-  const { approvals, questions, runs, readDraft, publishFacts, startNames, now, log } = options
+  const { approvals, questions, runs, readDraft, publishFacts, blockNames, now, log } = options
   const running = new Map<string, Promise<ToolResult>>()
   const unspent = new Map<string, number>()
 
@@ -72,13 +73,14 @@ export function createAskedCalls(options: AskedCallOptions) {
   }
 
   async function questionOf(call: GateCall, draft: Draft | null): Promise<Omit<Question, 'digest'>> {
-    const { grant, name, args, blueprint, reason, outside } = call
+    const { grant, name, args, blueprint, reason, outside, adopted } = call
     if (!draft) {
-      const starts = name === 'run_production' ? startsOf(args) : []
       // Without a start in the call, the blueprint has only one.
-      const named = blueprint && starts.length ? await startNames(grant, blueprint, starts).catch(() => '') : ''
-      const facts = { tool: name, blueprint, reason, outside, starts: oneLine(named, 200), ...namesOf(call) }
-      return { kind: 'call', facts }
+      const blocks = adopted ?? (name === 'run_production' ? startsOf(args) : [])
+      const named =
+        blueprint && blocks.length ? await blockNames(grant, blueprint, blocks, adopted !== null).catch(() => '') : ''
+      const facts = { tool: name, blueprint, reason, outside, [adopted ? 'blocks' : 'starts']: oneLine(named, 200) }
+      return { kind: 'call', facts: { ...facts, ...namesOf(call) } }
     }
     const { prints, revisions } = draft
     const counts = await publishFacts(call)

@@ -18,7 +18,7 @@ import { jsonOf } from './runs'
 
 interface Reads extends Pick<
   GateOptions,
-  'graphOf' | 'startNames' | 'draftOf' | 'publishFacts' | 'laneFacts' | 'adoptable'
+  'graphOf' | 'blockNames' | 'draftOf' | 'publishFacts' | 'laneFacts' | 'adoptable'
 > {
   /** What this very conversation has staged; null: that can't be read. */
   draftCounts(grant: Grant, blueprint: string): Promise<OwnCounts | null>
@@ -80,10 +80,11 @@ export function createClusterReads({
       return { types: graphTypes(run, starts), revisions: contentsOf(await withCalled(grant, blueprint, run)) }
     },
 
-    async startNames(grant, blueprint, starts) {
+    async blockNames(grant, blueprint, blocks, areDrafts) {
       const { actions } = await blocksOf(grant, blueprint)
-      const own = recordsIn(actions).filter(({ _meta }) => isObject(_meta) && starts.includes(_meta.guid))
+      const own = recordsIn(actions).filter(({ _meta }) => isObject(_meta) && blocks.includes(_meta.guid))
       return own
+        .map((block) => (areDrafts ? { ...block, ...fieldsOf(block.unsaved) } : block))
         .map(({ label, event, type }) => textOf(label) || textOf(event) || textOf(type).replaceAll('_', ' '))
         .join(', ')
     },

@@ -112,6 +112,21 @@ test('the tick on the plan’s card publishes each blueprint once, and no messag
   expect([asked.length, sent.length]).toEqual([2, 2])
 })
 
+test("a conversation discards its own draft by its plan, and another one's only with a yes to that", async () => {
+  let earlier: string[] | null = null
+  const { plan, call, asked, sent, decideBy, outcome } = startGate({ adoptable: async () => earlier })
+  await plan()
+  await call('discard_staged', { blueprintGuid: A })
+  expect([asked.length, sent.length]).toEqual([1, 1])
+  earlier = ['x', 'y']
+  await call('discard_staged', { blueprintGuid: A })
+  expect(asked.at(-1)).toMatchObject({ kind: 'call', facts: { discards: 2, blocks: 'Draft x,y' } })
+  expect(sent[1]!.args.guids).toEqual(earlier)
+  decideBy(() => false)
+  expect(await outcome('discard_staged', { blueprintGuid: A })).toMatch(/declined/)
+  expect(sent).toHaveLength(2)
+})
+
 test('a push is held to the blueprint that it was judged by, and reaches no other', async () => {
   const files = { exists: () => false, readFile: () => JSON.stringify({ blueprint: A }) }
   const { plan, call, sent } = startGate({ files })

@@ -32,8 +32,8 @@ export interface GateOptions {
     starts: readonly unknown[],
     isForReal?: boolean,
   ): Promise<{ types: unknown[] | null; revisions: Revisions | null } | null>
-  /** The blocks at which a run starts, in words. */
-  startNames(grant: Grant, blueprint: string, starts: readonly unknown[]): Promise<string>
+  /** These blocks in words, as they are published or as their drafts are. */
+  blockNames(grant: Grant, blueprint: string, blocks: readonly unknown[], areDrafts: boolean): Promise<string>
   draftOf(grant: Grant, blueprint: string): Promise<Draft>
   publishFacts(grant: Grant, blueprint: string): Promise<object>
   /** The same of what a helper itself has staged. */
@@ -118,7 +118,7 @@ export function createGate(options: GateOptions) {
     runs,
     readDraft: ({ grant, blueprint }) => options.draftOf(grant, blueprint!),
     publishFacts: ({ grant, blueprint }) => options.publishFacts(grant, blueprint!),
-    startNames: options.startNames,
+    blockNames: options.blockNames,
     now,
     log,
   })

@@ -69,7 +69,7 @@ export function startGate(changed: Partial<GateOptions> = {}) {
     results: createResults(),
     workspaceFor: () => '/nowhere/workspace',
     graphOf: async () => cluster.graph,
-    startNames: async (_grant, _blueprint, starts) => `Start ${String(starts)}`,
+    blockNames: async (_grant, _blueprint, blocks, areDrafts) => `${areDrafts ? 'Draft' : 'Start'} ${String(blocks)}`,
     draftOf: async () => cluster.draft,
     publishFacts: async () => ({ readable: true }),
     laneFacts: async () => ({ readable: true, created: 1 }),

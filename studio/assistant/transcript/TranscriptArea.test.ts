@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { updatesOf } from '#core/blueprints/blueprint-channel'
 import { ClusterSocket } from '#core/cluster/cluster-socket'
+import type { CanvasContext } from '#core/events/canvas-context'
 import { eventhub } from '#core/events/eventhub'
 import type { Approval } from '#libs/assistant/approvals'
 import type { NewEvent } from '#libs/assistant/events'
@@ -15,14 +16,18 @@ import TranscriptArea from './TranscriptArea.vue'
 
 let app: App
 let dock: Dock & { leave(): void }
+/** Of the canvas behind the panel. */
+const blueprint = ref<string | null>(null)
 
 beforeEach(() => {
   vi.useFakeTimers()
+  blueprint.value = null
   document.body.innerHTML = '<div></div>'
   app = createApp({
     setup() {
       const none = computed(() => null)
-      dock = createDock({ cluster: 'a.example', isWindowed: false, accent: none, blueprint: none, isOpen: ref(true) })
+      const shown = computed(() => blueprint.value)
+      dock = createDock({ cluster: 'a.example', isWindowed: false, accent: none, blueprint: shown, isOpen: ref(true) })
       provide(DOCK, dock)
       return () => h(TranscriptArea)
     },
@@ -131,11 +136,17 @@ test('tells what is going on, when that takes long, and offers to stop it', asyn
 })
 
 test.each([
-  ['a draft that a colleague has ended is not offered to be published', 'stage_flow', 'Publish'],
-  ['a publish is not offered to be undone once its blueprint was removed', 'publish_staged', 'Undo'],
-])('%s', async (_, tool, offer) => {
-  const blueprint = `${'a'.repeat(64)}b01`
-  const step = { id: '1', tool, blueprint }
+  ['a draft that a colleague has ended is not offered to be published', 'stage_flow', 'Publish', false],
+  ['nor is one behind the panel, though other drafts are left there', 'stage_flow', 'Publish', true],
+  ['a publish is not offered to be undone once its blueprint was removed', 'publish_staged', 'Undo', false],
+])('%s', async (_, tool, offer, isHere) => {
+  const guid = `${'a'.repeat(64)}b01`
+  const step = { id: '1', tool, blueprint: guid }
+  if (isHere) {
+    blueprint.value = guid
+    const canvas = { host: 'a.example', blueprint: guid, draft: { count: 2, own: true } } as CanvasContext
+    eventhub.emit('assistant:canvas-context', canvas)
+  }
   vi.spyOn(ClusterSocket, 'subscribe').mockResolvedValue()
   const request = vi.spyOn(ClusterSocket, 'request').mockResolvedValue({} as never)
   const { bridge, script } = createScriptedBridge({ refusals })
@@ -151,7 +162,7 @@ test.each([
   expect(offers()).toContain(offer)
   script.answers.assistantDraftTaken = true
   request.mockRejectedValue(new Error('DOCUMENT_NOT_FOUND'))
-  eventhub.emit('broadcast', { channel_id: updatesOf(blueprint), event: 'deploy' })
+  eventhub.emit('broadcast', { channel_id: updatesOf(guid), event: 'deploy' })
   await vi.advanceTimersByTimeAsync(1000)
   expect(offers()).toBe('')
   vi.unstubAllGlobals()
