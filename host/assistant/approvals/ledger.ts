@@ -126,7 +126,7 @@ export function createApprovals({
       return { ok: true }
     },
 
-    /** An approved call never runs twice: whoever asks for it again gets this. */
+    /** An approved call that has worked never runs twice: whoever asks for it again gets this. */
     remember(conversation: string, digest: string, decision: ApprovalDecision, result: ToolResult): void {
       const own = outcomes.get(conversation) ?? new Map<string, CallOutcome>()
       outcomes.set(conversation, own.set(digest, { decision, result }))

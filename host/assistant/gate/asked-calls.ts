@@ -9,7 +9,7 @@ import type { GateOptions } from './gate'
 import { startsOf } from './outbound'
 import { oneLine } from './plans'
 import type { Question, Questions } from './questions'
-import { jsonOf, type LastLook, type Runs } from './runs'
+import { hasWorked, jsonOf, type LastLook, type Runs } from './runs'
 
 /** How long a yes stays good for a publish that was turned away before anything was sent. */
 const UNSPENT_MS = 10 * 60_000
@@ -113,8 +113,9 @@ export function createAskedCalls(options: AskedCallOptions) {
       if (wasTurnedAway(name, result)) {
         const isStopped = runs.stopCount(grant.conversation) !== call.epoch
         if (!wasSpent && !isStopped) unspent.set(key, now() + UNSPENT_MS)
-        // Of a change to a draft nothing is remembered: the same words may mean something else by the next time.
-      } else if (cls !== STAGE) approvals.remember(grant.conversation, digest, 'approved', result)
+        // Of a change to a draft nothing is remembered: the same words may mean something else by the next time. Nor is a
+        // failure, whose cause may be mended by then.
+      } else if (cls !== STAGE && hasWorked(result)) approvals.remember(grant.conversation, digest, 'approved', result)
       return result
     } catch (error) {
       log.warn('an approved', name, 'failed on', grant.cluster, ':', messageOf(error))

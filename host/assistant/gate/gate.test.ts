@@ -96,6 +96,16 @@ test('a publish is asked about with the draft that is there, and runs once, for 
   expect(events.at(-1)).toMatchObject({ type: 'tool-finished', tool: 'publish_staged', ok: false })
 })
 
+test('a publish that failed is asked about again, and goes out with the next yes', async () => {
+  const { call, asked, sent, cluster } = startGate()
+  cluster.answer = () => textResult('{"error":"INTERNAL_ERROR","committed":false}')
+  await call('publish_staged', { blueprintGuid: A })
+  cluster.answer = () => textResult('{"ok":true}')
+  const publish = () => call('publish_staged', { blueprintGuid: A })
+  expect([await publish(), await publish()]).toEqual([textResult('{"ok":true}'), textResult('{"ok":true}')])
+  expect([asked.length, sent.length]).toEqual([2, 2])
+})
+
 test('a publish of what somebody else has taken over is not asked about', async () => {
   const taken = { readable: true, created: 0, updated: 0, removed: 0, byOthers: 1 }
   const { outcome, asked, sent } = startGate({ publishFacts: async () => taken })
