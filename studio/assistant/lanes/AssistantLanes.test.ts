@@ -157,11 +157,11 @@ test('a press that was meant for "Stop all" publishes nothing', async () => {
   expect(onPublish).toHaveBeenCalledOnce()
 })
 
-test('what came of a publish is told in the lane whose button was pressed', async () => {
+test('what came of a publish is told under all lanes, since it may be about any of them', async () => {
   const { props, textsOf } = await draw({ end: changed(A) }, { end: changed(B) }, { end: { state: 'stopped' } })
   press('Publish', 1)
   props.note = 'Nothing was published.'
   await nextTick()
-  expect(textsOf('li:first-child [role=status]')).toEqual([props.note])
-  expect(textsOf('[role=status]')).toHaveLength(1)
+  expect(textsOf('[role=status]')).toEqual([props.note])
+  expect(document.querySelector('.lanes')!.lastElementChild!.textContent).toBe(props.note)
 })
