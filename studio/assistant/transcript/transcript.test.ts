@@ -266,31 +266,45 @@ const stage = (id: string, blueprint: string, ok = true): NewEvent[] => [
   finish(id, 'stage_flow', ok),
 ]
 test.each<[string, NewEvent[], object]>([
-  ['published', [...stage('1', A), ...publish('2', A)], { drafts: [], published: A, unchecked: true }],
-  ['changed again', [...publish('1', A), ...stage('2', A)], { drafts: [A], published: null, unchecked: false }],
-  ['refused', stage('1', A, false), { drafts: [], published: null, unchecked: false }],
-  ['asked on', [...stage('1', A), done, user('r')], { drafts: [A], published: null, unchecked: false }],
-  ['changed two', [...stage('1', A), ...stage('2', B)], { drafts: [A, B], published: null, unchecked: false }],
+  ['published', [...stage('1', A), ...publish('2', A)], { drafts: [], published: [A], unchecked: [A] }],
+  ['changed again', [...publish('1', A), ...stage('2', A)], { drafts: [A], published: [], unchecked: [] }],
+  ['refused', stage('1', A, false), { drafts: [], published: [], unchecked: [] }],
+  ['asked on', [...stage('1', A), done, user('r')], { drafts: [A], published: [], unchecked: [] }],
+  ['changed two', [...stage('1', A), ...stage('2', B)], { drafts: [A, B], published: [], unchecked: [] }],
   [
     'published another',
     [...stage('1', A), ...stage('2', B), done, user('r'), ...publish('3', B)],
-    { drafts: [A], published: B, unchecked: true },
+    { drafts: [A], published: [B], unchecked: [B] },
   ],
   [
     'published before the last message',
     [...stage('1', A), ...publish('2', A), done, user('r')],
-    { drafts: [], published: null, unchecked: false },
+    { drafts: [], published: [], unchecked: [] },
   ],
   [
     'tried in vain to undo',
     [...publish('1', A), done, user(UNDO), start('2', 'undo_last_apply', A), finish('2', 'undo_last_apply', false)],
-    { drafts: [], published: A, unchecked: true },
+    { drafts: [], published: [A], unchecked: [A] },
   ],
   [
     'undone',
     [...publish('1', A), done, user(UNDO), start('2', 'undo_last_apply', A), finish('2', 'undo_last_apply')],
-    { drafts: [], published: null, unchecked: false },
+    { drafts: [], published: [], unchecked: [] },
   ],
+  [
+    'published two, and undone one of them',
+    [
+      ...publish('1', A),
+      start('2', 'publish_staged', B),
+      finish('2', 'publish_staged'),
+      done,
+      user(UNDO),
+      start('3', 'undo_last_apply', A),
+      finish('3', 'undo_last_apply'),
+    ],
+    { drafts: [], published: [B], unchecked: [] },
+  ],
+  ['published two', [...publish('1', A), ...publish('2', B)], { drafts: [], published: [A, B], unchecked: [A, B] }],
 ])('what the last turn has left: %s', (_name, events, expected) => {
   const transcript = play([user('q'), ...events])
   expect(lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes, takesBack })).toEqual(expected)

@@ -1,7 +1,6 @@
-import { ClusterInfo } from '#core/cluster/cluster-info'
 import { computed, inject, nextTick, shallowRef, watch, type InjectionKey } from 'vue'
 import type { Dock } from '../dock/dock'
-import { engineWords, uncheckedPublishNote } from './engine-words'
+import { engineWords } from './engine-words'
 import { endsDraft, publishes, stagesDraft, takesBack } from './tool-sentences'
 import { rowsWithCards } from './transcript'
 import { lastTurnDrafts } from './work'
@@ -18,7 +17,6 @@ export function createView(dock: Dock) {
   const lastTurn = thread.read(({ transcript }) =>
     lastTurnDrafts(transcript, { stagesDraft, endsDraft, publishes, takesBack }),
   )
-  const published = computed(() => (isResting.value ? lastTurn.value.published : null))
 
   /** The blueprint whose card shows a live preview. */
   const preview = shallowRef<string | null>(null)
@@ -43,10 +41,9 @@ export function createView(dock: Dock) {
     isResting,
     /** The blueprints that the conversation has left as drafts. */
     drafts: computed(() => lastTurn.value.drafts),
-    published,
-    uncheckedNote: computed(() =>
-      published.value && lastTurn.value.unchecked ? uncheckedPublishNote(ClusterInfo.info?.core?.version) : '',
-    ),
+    /** Those that its last turn has published, and of them those whose draft the cluster couldn't check. */
+    published: computed(() => (isResting.value ? lastTurn.value.published : [])),
+    unchecked: computed(() => lastTurn.value.unchecked),
 
     preview: preview as Readonly<typeof preview>,
     isBigger,

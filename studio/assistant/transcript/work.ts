@@ -146,9 +146,10 @@ export function workDuration({ startedAt, endedAt, running }: Work, now: number)
 export interface LastTurn {
   /** The blueprints that the conversation has left as drafts, however many turns ago. */
   drafts: string[]
-  published: string | null
-  /** The cluster couldn't check the published draft itself. */
-  unchecked: boolean
+  /** The blueprints that the last turn has published. */
+  published: string[]
+  /** Those of them whose draft the cluster couldn't check itself. */
+  unchecked: string[]
 }
 type ToolTest = (tool: string) => boolean
 
@@ -166,24 +167,25 @@ export function lastTurnDrafts(
   }: Record<'stagesDraft' | 'endsDraft' | 'publishes' | 'takesBack', ToolTest>,
 ): LastTurn {
   const drafts = new Set<string>()
-  const nothing = { published: null, unchecked: false }
-  let last: Omit<LastTurn, 'drafts'> = nothing
+  /** The published blueprints, with whether their draft went unchecked. */
+  const published = new Map<string, boolean>()
   for (const item of items) {
     // What is to be undone is still live, unless that works.
-    if (item.kind === 'user' && item.text !== UNDO) last = nothing
+    if (item.kind === 'user' && item.text !== UNDO) published.clear()
     if (!isWork(item)) continue
     for (const { tool, blueprint, outcome, unchecked } of stepsOf(item)) {
       if (outcome !== 'done') continue
       if (blueprint && stagesDraft(tool)) {
         drafts.delete(blueprint)
         drafts.add(blueprint)
-        if (last.published === blueprint) last = nothing
+        published.delete(blueprint)
       } else if (endsDraft(tool)) {
         // Without a blueprint it means the one that is in hand.
         drafts.delete(blueprint ?? [...drafts].at(-1) ?? '')
-        last = blueprint && publishes(tool) ? { published: blueprint, unchecked: unchecked === true } : nothing
-      } else if (takesBack(tool)) last = nothing
+        if (blueprint && publishes(tool)) published.set(blueprint, unchecked === true)
+      } else if (takesBack(tool)) published.delete(blueprint ?? [...published.keys()].at(-1) ?? '')
     }
   }
-  return { drafts: [...drafts], ...last }
+  const unchecked = [...published].flatMap(([blueprint, is]) => (is ? blueprint : []))
+  return { drafts: [...drafts], published: [...published.keys()], unchecked }
 }
