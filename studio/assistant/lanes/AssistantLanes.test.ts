@@ -1,11 +1,13 @@
 // @vitest-environment happy-dom
+import { Auth } from '#core/session/auth'
 import type { AssistantEvents, LaneState, NewEvent } from '#libs/assistant/events'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, h, nextTick, shallowReactive } from 'vue'
 import type { Item } from '../transcript/items'
 import { applyAssistantEvent, newTranscript } from '../transcript/transcript'
 import AssistantLanes from './AssistantLanes.vue'
 
+beforeEach(() => void vi.spyOn(Auth, 'hasAccessTo').mockReturnValue(true))
 afterEach(() => void vi.useRealTimers())
 
 const [A, B] = ['a', 'b'].map((letter) => `${letter.repeat(64)}b01`) as [string, string]
@@ -127,6 +129,12 @@ test('offers to stop all while one works, then to publish all that are ready', a
   expect(rested.onPublish.mock.calls).toEqual([[['conv-helper000', 'conv-helper002']]])
 
   expect((await draw(ready)).textsOf('footer')).toEqual([])
+})
+
+test('who may not save blueprints is offered to look at drafts, and not to publish them', async () => {
+  vi.spyOn(Auth, 'hasAccessTo').mockReturnValue(false)
+  const { textsOf } = await draw({ end: changed(A) }, { end: changed(B) })
+  expect(textsOf('.btn')).toEqual(['View draft', 'View draft'])
 })
 
 test('a publish that was asked for is told at once, and not asked for twice', async () => {

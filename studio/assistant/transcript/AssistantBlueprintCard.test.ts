@@ -1,10 +1,11 @@
 // @vitest-environment happy-dom
 import { ClusterSocket } from '#core/cluster/cluster-socket'
 import { Auth } from '#core/session/auth'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, h, nextTick, shallowReactive } from 'vue'
 import AssistantBlueprintCard from './AssistantBlueprintCard.vue'
 
+beforeEach(() => void vi.spyOn(Auth, 'hasAccessTo').mockReturnValue(true))
 afterEach(() => void vi.useRealTimers())
 
 const guid = `${'a'.repeat(64)}b01`
@@ -53,6 +54,12 @@ test.each<[string, object, string[]]>([
   const card = await draw(props)
   expect(Array.from(card.querySelectorAll('button'), (button) => button.textContent!.trim())).toEqual(expected)
   expect(card.querySelector('iframe')).toBeNull()
+})
+
+test('who may not save blueprints is not offered to publish one', async () => {
+  vi.spyOn(Auth, 'hasAccessTo').mockReturnValue(false)
+  const card = await draw({ actions: true })
+  expect(Array.from(card.querySelectorAll('footer button'), (button) => button.textContent)).toEqual(['Discard'])
 })
 
 test('a press just before the buttons came up is not for them', async () => {

@@ -136,8 +136,8 @@ test('tells what is going on, when that takes long, and offers to stop it', asyn
 })
 
 test.each([
-  ['a draft that a colleague has ended is not offered to be published', 'stage_flow', 'Publish', false],
-  ['nor is one behind the panel, though other drafts are left there', 'stage_flow', 'Publish', true],
+  ['a draft that a colleague has ended is not offered to be published', 'stage_flow', 'Discard', false],
+  ['nor is one behind the panel, though other drafts are left there', 'stage_flow', 'Discard', true],
   ['a publish is not offered to be undone once its blueprint was removed', 'publish_staged', 'Undo', false],
 ])('%s', async (_, tool, offer, isHere) => {
   const guid = `${'a'.repeat(64)}b01`
