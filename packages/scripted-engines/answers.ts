@@ -68,4 +68,5 @@ export const ANSWERS: ReadonlyMap<string, readonly string[]> = new Map([
       'say The flow for returns is live.',
     ],
   ],
+  ['Discard the draft', [use('discard_staged', { blueprintGuid: '$open' }), 'say The flow is as it was.']],
 ])
