@@ -1,27 +1,37 @@
 import type { Foundation } from '../../ground/foundation'
 import type { ActionRecord } from '../../model/records'
-import { fittedTo, wiredGuids } from '../../model/wires'
-import { isSameWork } from '../journal/fields'
+import { isWire, lineKey } from '../../model/wires'
 import type { Journal } from '../journal/journal'
 
 export type HalfSavedOptions = Pick<Foundation, 'blocks' | 'people'> & { journal: Pick<Journal, 'savePoint'> }
 
+/** The wires that a block has to another one, by names that are the same at both ends. */
+const wiresTo = (other: string, { _meta: { guid }, in_pins, out_pins }: ActionRecord): string[] => [
+  ...in_pins.flatMap((end) => (isWire(end) && end.action_guid === other ? lineKey(other, guid, end) : [])),
+  ...out_pins.flatMap((end) => (isWire(end) && end.action_guid === other ? lineKey(guid, other, end) : [])),
+]
+
 /**
- * Says whose work has to be saved, too, before the wires of these blocks are whole: a wire stands on both of its blocks,
- * and each is saved by whoever changed it last.
+ * Says whose work has to be saved, too, before the wires of these blocks are as the canvas shows them: a wire stands on
+ * both of its blocks, and each is saved by whoever changed it last. One that was cut still runs until then.
  */
 export function halfSavedText(
   sent: readonly ActionRecord[],
-  isTheirs: (guid: string) => boolean,
+  theirs: readonly string[],
   { blocks, journal, people }: HalfSavedOptions,
 ): string {
-  function isWhole(block: ActionRecord, other: string): boolean {
-    const saved = journal.savePoint.savedCopy(other) ?? { ...blocks.records.get(other)!, in_pins: [], out_pins: [] }
-    return isSameWork(block, fittedTo(saved, block))
+  function isHalfSaved(guid: string): boolean {
+    const saved = journal.savePoint.savedCopy(guid)
+    return sent.some((block) => {
+      if (block.is_removed) return false
+      const ends = saved ? wiresTo(block._meta.guid, saved) : []
+      return String(wiresTo(guid, block).toSorted()) !== String(ends.toSorted())
+    })
   }
-  const others = sent.flatMap((block) => wiredGuids(block).filter((guid) => isTheirs(guid) && !isWhole(block, guid)))
-  const names = new Set(others.map((guid) => people.nameOf(blocks.records.get(guid)!.modified_user!)))
+  const names = new Set(
+    theirs.filter(isHalfSaved).map((guid) => people.nameOf(blocks.records.get(guid)!.modified_user!)),
+  )
   if (!names.size) return ''
   const listed = new Intl.ListFormat('en').format(names)
-  return `Wires to unsaved work of ${listed} are whole once that is saved, too.`
+  return `New and cut wires to unsaved work of ${listed} take full effect once that is saved, too.`
 }

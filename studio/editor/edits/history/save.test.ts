@@ -226,18 +226,29 @@ test.each([
   expect(notices).toEqual([expect.stringContaining('ines worked on this block too')])
 })
 
-test('a wire whose other end is unsaved work of a colleague is not whole yet', async () => {
+test.each([
+  ['drawn', false],
+  ['cut', true],
+])('of a wire that was %s, and whose other end is unsaved work of a colleague, the save says so', async (_, isCut) => {
   const { asked, blocks, save, notices } = setUp()
-  blocks.put([block('a'), block('b'), block('c')])
-  const wires = { out_pins: [wire('b', 'o', 'i'), wire('c', 'o', 'i')] }
-  const end = { in_pins: [wire('a', 'o', 'i')] }
-  blocks.put([block('a', { ...wires, modified_user: 'me' }), block('b', { ...end, modified_user: 'me' })])
-  blocks.put([block('c', { ...end, modified_user: 'ines' })])
+  const wired = [
+    block('a', { out_pins: [wire('b', 'o', 'i'), wire('c', 'o', 'i')] }),
+    block('b', { in_pins: [wire('a', 'o', 'i')] }),
+    block('c', { in_pins: [wire('a', 'o', 'i')] }),
+  ]
+  const bare = ['a', 'b', 'c'].map((guid) => block(guid))
+  const [before, after] = isCut ? [wired, bare] : [bare, wired]
+  blocks.put([...before, block('d')])
+  blocks.put(after.map((one, index) => ({ ...one, modified_user: ['me', 'me', 'ines'][index]! })))
+  // Work of others without a wire that changed is nobody's concern.
+  blocks.put([block('d', { modified_user: 'tomas', value: 'new' })])
   const saving = save()
   await pass()
   asked[0]!.answer()
   await saving
-  expect(notices).toEqual([expect.stringMatching(/^Successfully saved. Wires to unsaved work of ines are/)])
+  expect(notices).toEqual([
+    expect.stringMatching(/^Successfully saved. New and cut wires to unsaved work of ines take/),
+  ])
 })
 
 test('what was made and removed again is nothing to save, and goes along with the next change', async () => {

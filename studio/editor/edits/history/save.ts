@@ -110,7 +110,10 @@ export function createSave(options: SaveOptions) {
         // The operator hears of that, and not of a success.
         if (isOver) return
         const notStored = await notStoredOf([...takenOver, ...failed])
-        return sayResult(notStored, [others, halfSavedText(own, isTheirs, options)].filter(Boolean).join(' '))
+        return sayResult(
+          notStored,
+          [others, halfSavedText(own, [...changedActions].filter(isTheirs), options)].filter(Boolean).join(' '),
+        )
       } catch (error) {
         // If the blueprint is locked at a second try, the lock belongs to the first one.
         const isOwnLock = isRetry && refusalCode(error) === 'DRAFT_LOCKED'
