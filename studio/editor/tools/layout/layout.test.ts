@@ -89,6 +89,7 @@ function setUp() {
     blocks,
     canvas,
     drafts,
+    history,
     hub,
     journal,
     layout,
@@ -231,6 +232,18 @@ test('one step takes back the moves and the frame; deleted blocks come back by a
   expect(canUndo()).toBe(true)
   edit('b', 'later')
   expect(canUndo()).toBe(false)
+})
+
+test.each(['undoRecent', 'clear'] as const)('the bar goes with a layout that is taken back by %s', async (way) => {
+  const { run, requests, bar, edit, history, journal } = setUp()
+  await run()
+  await requests[0]!.answer({ positions: { a: [64, 64] }, unwired: ['a', 'b'] })
+  edit('b', 'later')
+  history.undoRecent()
+  expect(bar()?.headline).toBe('Tidied 1 block.')
+  if (way === 'clear') journal.clear()
+  else history.undoRecent()
+  expect(bar()).toBeUndefined()
 })
 
 test.each([

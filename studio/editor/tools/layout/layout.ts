@@ -57,7 +57,13 @@ export function createLayout(options: LayoutOptions) {
   const { showUnwiredBlocks, deleteUnwiredBlocks } = createUnwired({ ...options, ...runs })
 
   const lastStep = shallowRef(journal.next('undo')?.id)
-  lifetime.own(journal.onChange(() => void (lastStep.value = journal.next('undo')?.id)))
+  function followSteps(): void {
+    lastStep.value = journal.next('undo')?.id
+    const step = state.layoutBar?.transactionId
+    // The layout was undone, or reset with everything else: what the bar says is true no longer.
+    if (step && (!lastStep.value || journal.next('redo')?.id === step)) closeLayoutBar()
+  }
+  lifetime.own(journal.onChange(followSteps))
   /** Whether undo would take back the layout. After any other step it wouldn't. */
   const layoutCanUndo = computed(() => Boolean(lastStep.value) && state.layoutBar?.transactionId === lastStep.value)
 
