@@ -80,6 +80,22 @@ test('Tab stays among what is seen', () => {
   app.unmount()
 })
 
+test('Ctrl+A selects the texts of the dialog, not those of the page behind it', () => {
+  document.body.innerHTML = '<p>behind</p><main></main>'
+  const app = createApp(() => h(DialogFrame, { label: 'Notice' }, () => [h('p', 'in front'), h('input')]))
+  app.mount('main')
+  const press = () => {
+    const event = new KeyboardEvent('keydown', { key: 'a', ctrlKey: true, bubbles: true, cancelable: true })
+    document.activeElement!.dispatchEvent(event)
+    return event.defaultPrevented
+  }
+  expect([press(), String(getSelection())]).toEqual([true, 'in front'])
+  // A field selects its own text.
+  document.querySelector('input')!.focus()
+  expect(press()).toBe(false)
+  app.unmount()
+})
+
 test.each([
   ['Escape closes the upper one first', 'notice'],
   ['the lower one may go by itself', 'question'],

@@ -1,5 +1,7 @@
+import { keyName } from '#libs/key-name'
 import type { ObjectDirective } from 'vue'
 import { tabStops } from '../keys-and-pointer/tab-stops'
+import { isInField } from '../keys-and-pointer/typing-pause'
 
 const openers = new WeakMap<HTMLElement, Element | null>()
 
@@ -12,6 +14,14 @@ function keepInside(event: KeyboardEvent): void {
   if (activeElement !== from && !(event.shiftKey && activeElement === dialog)) return
   event.preventDefault()
   to?.focus()
+}
+
+/** Ctrl+A selects the texts of the dialog. The browser would select the page behind it, too. */
+function selectInside(event: KeyboardEvent): void {
+  const isSelectAll = (event.ctrlKey || event.metaKey) && keyName(event) === 'a'
+  if (!isSelectAll || event.defaultPrevented || isInField()) return
+  event.preventDefault()
+  getSelection()?.selectAllChildren(event.currentTarget as HTMLElement)
 }
 
 /** The dialog that lies above an element. A later dialog in the document covers what comes before it. */
@@ -71,6 +81,7 @@ function keepFocus(dialog: HTMLElement): void {
 export const vDialogFocus: ObjectDirective<HTMLElement> = {
   mounted(dialog) {
     dialog.addEventListener('keydown', keepInside)
+    dialog.addEventListener('keydown', selectInside)
     keepFocus(dialog)
     dialog.tabIndex = -1
     dialog.style.outline = 'none'
