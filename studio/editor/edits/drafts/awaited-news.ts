@@ -1,7 +1,14 @@
 import { isSameValue, type FieldChange } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
 import type { Authors } from './authors'
-import { newsOfJoined, newsOfLost, newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
+import {
+  newsOfJoined,
+  newsOfLost,
+  newsOfOwnReplaced,
+  newsOfReplaced,
+  type ColleagueNews,
+  type News,
+} from './colleague-news'
 import type { Base, Own, Theirs } from './glossary'
 import { joinEdits, replacedValues } from './join-edits'
 import { standsOnlyIn } from './returned-work'
@@ -15,6 +22,8 @@ export interface Meeting {
   readonly base: Base
   /** Whose doing it was, where somebody has signed it. */
   readonly who?: string
+  /** The operator did it in another window, and typed over it here without having seen it. */
+  readonly isOwn?: boolean
 }
 
 interface PendingEdit {
@@ -110,7 +119,8 @@ function newsOfMeetings(
   return [...authors]
     .flatMap((author) => {
       const theirs = met.filter(({ who }) => who === author)
-      return [newsOfReplaced(author, theirs.flatMap(replacedBy)), newsOfLost(author, theirs.flatMap(lostTo))]
+      const newsOf = theirs.some(({ isOwn }) => isOwn) ? newsOfOwnReplaced : newsOfReplaced
+      return [newsOf(author, theirs.flatMap(replacedBy)), newsOfLost(author, theirs.flatMap(lostTo))]
     })
     .filter((news) => news !== null)
 }

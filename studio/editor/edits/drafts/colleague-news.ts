@@ -23,6 +23,8 @@ const NEWS = {
   kept: (who: string, what: string) => `${who} had removed ${what}. Your edit keeps it.`,
   bare: (who: string, what: string) => `${who} had removed ${what}. Your edit keeps it, but without its wires.`,
   replaced: (who: string, what: string) => `Your edit of ${what} replaced what ${who} had changed there meanwhile.`,
+  ownReplaced: (_: string, what: string) =>
+    `Your text in ${what} replaced what you had typed there meanwhile in another window.`,
   overridden: (who: string, what: string) => `${who} replaced what you had changed in ${what} meanwhile.`,
   stays: (who: string, what: string) => `${who} works on ${what}, which you had removed. It stays.`,
   removed: (who: string, what: string) => `${who} removed ${what}, which you had worked on. An edit keeps it.`,
@@ -169,6 +171,13 @@ export function newsOfJoined(own: Own, joined: Joined, theirs: Theirs): News | n
 /** The news of values of somebody else's that an edit from here has replaced: both hear of it. */
 export const newsOfReplaced = (who: string | undefined, values: readonly unknown[]): News | null =>
   values.length ? { kind: 'replaced', who, was: firstText(values), tells: 'overridden' } : null
+
+/**
+ * The news of a text that the operator had typed in another window, while they typed here. Of other edits there it is no
+ * news what an edit from here replaces: one who goes from window to window knows.
+ */
+export const newsOfOwnReplaced = (who: string | undefined, values: readonly unknown[]): News | null =>
+  values.length ? { kind: 'ownReplaced', who, was: firstText(values) } : null
 
 /** The news of own values that a newer edit of somebody else's has replaced: both hear of it. */
 export const newsOfLost = (who: string | undefined, values: readonly unknown[]): News | null =>

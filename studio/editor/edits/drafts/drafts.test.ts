@@ -1667,6 +1667,20 @@ test('who ends typing hears whose text came meanwhile, but not of one that was t
   expect(notices).toEqual([expect.stringMatching(/replaced what ines .* “theirs”/)])
 })
 
+test('who types in the same field of two windows hears which text gave way, and of no other edit there', async () => {
+  const { blocks, drafts, edit, hear, notices, requests, said } = setUp()
+  const begun = blocks.records.get('a')!
+  edit('c', 'here')
+  const there = { value: 'there', modified_user: 'me' }
+  await hear('updated', 'my other window', block('a', there), block('b', there), block('c', there))
+  edit('b', 'here')
+  drafts.updateActionWithData({ ...blocks.records.get('a')!, value: 'here' }, { begun })
+  await pass()
+  await requests[0]!.answer()
+  expect(notices).toEqual([expect.stringMatching(/^Your text in .* replaced what you .* another window.* “there”$/)])
+  expect(said).toEqual([])
+})
+
 test('who types on while their reset is on its way has replaced nothing that it brings back', async () => {
   const { blocks, drafts, edit, hear, notices, requests, reset } = setUp()
   await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))

@@ -84,7 +84,8 @@ export function createEdits(options: EditsOptions) {
       const replacedIn = (copy: ActionRecord) => replacedValues(begun, typed.after, copy)
       const who = authors.giverOf(typed.before, replacedIn)
       // Without a text that came meanwhile this copy is no news. It shows the own text over what a pending edit has met.
-      if (replacedIn(typed.before).length) news.meet({ own: typed.after, theirs: typed.before, base: begun, who })
+      if (replacedIn(typed.before).length)
+        news.meet({ own: typed.after, theirs: typed.before, base: begun, who, isOwn: who === username() })
     }
     return true
   }
