@@ -28,7 +28,7 @@ interface CanvasOptions
   extends
     Pick<Foundation, 'blocks' | 'shapes' | 'selection' | 'state' | 'colors'>,
     Pick<Foundation, 'canEdit' | 'isReadOnly' | 'setHelpText' | 'username'> {
-  drafts: Pick<Drafts, 'updateActionPositionBulk'>
+  drafts: Pick<Drafts, 'tellGone' | 'updateActionPositionBulk'>
 }
 
 const TITLE = { width: 300, height: 100 }

@@ -25,12 +25,14 @@ function setUp({ canEdit = true, zoom = 1 } = {}) {
     block('outside', { position: [100, 900] }),
   ])
   const written = new Map<string, Position>()
+  const gone: string[] = []
   const gesture = createMoveBlocks({
     scene,
     selection,
     camera: { view: { x: 0, y: 0, zoom } },
     canEdit: () => canEdit,
     updateActionPositionBulk: (places) => places.forEach((place, guid) => written.set(guid, place)),
+    tellGone: (dragged) => gone.push(...dragged.map(({ _meta }) => _meta.guid)),
   })
   const at = (x: number, event: object = {}) => ({ event, point: { x, y: 0 }, place: { x, y: 0 } }) as unknown as Moment
   /** Drags a block to the right by canvas pixels. Answers which blocks had moved at the end. */
@@ -42,7 +44,7 @@ function setUp({ canEdit = true, zoom = 1 } = {}) {
     hold?.release({ ...at(by, end), pin: null } as Release)
     return { isTaken: hold !== null, seen, written: [...written.keys()] }
   }
-  return { blocks, drag, scene, selection, written }
+  return { blocks, drag, gone, scene, selection, written }
 }
 
 test('the selected blocks go together, and a frame alone takes along what lies in it', () => {
@@ -62,6 +64,15 @@ test('what somebody moves meanwhile goes on from there with its frame, and stays
   blocks.put([block('inside', { position: [100, 100] })])
   drag('inside', { meanwhile })
   expect(written.get('inside')).toEqual([100, 140])
+})
+
+test('a block that goes while it is dragged is told, and the others move', () => {
+  const { blocks, drag, gone, selection } = setUp()
+  selection.select(['inside', 'outside'])
+  expect([drag('outside', { meanwhile: () => blocks.remove(['inside']) }).written, gone]).toEqual([
+    ['outside'],
+    ['inside'],
+  ])
 })
 
 test.each([

@@ -1,4 +1,4 @@
-import type { Position } from '../../model/records'
+import type { ActionRecord, Position } from '../../model/records'
 import { far, type Point } from '../../model/wire-path'
 import type { Camera } from '../camera'
 import { TITLED } from '../frame-titles'
@@ -13,6 +13,8 @@ export interface MoveOptions {
   /** An operator who may not edit pans from a block's head, as from anywhere. */
   canEdit(): boolean
   updateActionPositionBulk(positions: ReadonlyMap<string, Position>): void
+  /** Tells who has removed these blocks while they were dragged. */
+  tellGone(dragged: readonly ActionRecord[]): void
 }
 
 /** A move by less than this is a click. In window pixels. */
@@ -20,7 +22,7 @@ export const SLOP = 2
 
 /** Drags the selected blocks by a block's head, with the left button. Their records follow at the release. */
 export function createMoveBlocks(options: MoveOptions): Gesture {
-  const { camera, scene, selection, canEdit, updateActionPositionBulk } = options
+  const { camera, scene, selection, canEdit, tellGone, updateActionPositionBulk } = options
 
   /** A frame that is selected alone takes along what lies in it. */
   function movedWith(guid: string): string[] {
@@ -45,6 +47,7 @@ export function createMoveBlocks(options: MoveOptions): Gesture {
     }
     if (isBare || !selection.has(head)) selection.select([head])
     const moved = isBare ? [head] : movedWith(head)
+    const dragged = moved.flatMap((guid) => scene.blocks.get(guid) ?? [])
     let isDropped = false
     return {
       move({ event: { ctrlKey, metaKey }, point }) {
@@ -61,6 +64,7 @@ export function createMoveBlocks(options: MoveOptions): Gesture {
           const placeOf = ({ x, y, record: { position } }: DrawnBlock): Position =>
             isFrame && position ? [position[0] + dy, position[1] + dx] : [y, x]
           updateActionPositionBulk(new Map(blocks.map((block) => [block.guid, placeOf(block)])))
+          tellGone(dragged.flatMap(({ guid, record }) => (scene.blocks.has(guid) ? [] : record)))
         }
         // Blocks return to the places of their records, which stay the old ones if the change was refused.
         scene.move(moved, 0, 0)

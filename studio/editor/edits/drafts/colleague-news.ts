@@ -301,6 +301,19 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     validationName,
     tellAll,
 
+    /**
+     * Tells who has removed blocks that the operator was dragging. A drag is no edit yet: only of those with other work
+     * of theirs they have heard it by now.
+     */
+    tellGone(dragged: readonly Shown[]): void {
+      const untold = dragged.filter(({ _meta }) => !validation.dropped.some(({ guid }) => guid === _meta.guid))
+      const told = untold.map((block): Told => {
+        const { is_removed, modified_user } = blocks.records.get(block._meta.guid) ?? block
+        return [block._meta.guid, { kind: 'gone', name: nameOf(block), who: is_removed ? modified_user : undefined }]
+      })
+      tellAll(told.filter(([, { who }]) => who !== username()))
+    },
+
     /** Tells colleagues that the operator's return to a snapshot has saved drafts of theirs, since it held them. */
     tellSaved(drafts: readonly Shown[]): void {
       for (const author of new Set(drafts.map(({ modified_user }) => modified_user!))) {

@@ -1700,6 +1700,25 @@ test('who types on while their reset is on its way has replaced nothing that it 
   expect(notices).toEqual([])
 })
 
+test('who drags a block that a colleague removes and saves hears whose removal it was, and hears it once', async () => {
+  const { blocks, drafts, edit, hear, notices, requests } = setUp()
+  const saved = ['a', 'b'].map((guid) => block(guid, { label: guid }))
+  blocks.put(saved)
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  const removed = saved.map((one) => ({ ...one, is_removed: true, modified_user: 'ines' }))
+  await hear('updated', 'theirs', ...removed)
+  const dragged = removed.map(({ _meta }) => blocks.records.get(_meta.guid)!)
+  await hear('removed', 'system', ...removed)
+  drafts.tellGone(dragged)
+  expect(notices.map((text) => text.replace(/, .*/, ''))).toEqual([
+    'ines removed “a”',
+    'ines removed “a”',
+    'ines removed “b”',
+  ])
+})
+
 test('who has removed a block hears that a colleague who still edited it brought it back', async () => {
   const { blocks, hear, notices } = setUp()
   blocks.put([block('a', { is_removed: true, modified_user: 'me' })])

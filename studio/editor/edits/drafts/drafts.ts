@@ -263,6 +263,7 @@ export function createDrafts(options: DraftsOptions) {
     toldEdits,
     toldContributors,
     broadcastReplaced: news.hearReplaced,
+    tellGone: news.tellGone,
     broadcastRemoved: news.hearRemoved,
     broadcastRestored: news.hearRestored,
     broadcastSwitched: activation.broadcastSwitched,
