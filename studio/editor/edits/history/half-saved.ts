@@ -1,6 +1,6 @@
 import type { Foundation } from '../../ground/foundation'
 import type { ActionRecord } from '../../model/records'
-import { isWire, lineKey } from '../../model/wires'
+import { isWire, lineKey, wiredGuids } from '../../model/wires'
 import type { Journal } from '../journal/journal'
 
 export type HalfSavedOptions = Pick<Foundation, 'blocks' | 'people'> & { journal: Pick<Journal, 'savePoint'> }
@@ -20,12 +20,14 @@ export function halfSavedText(
   theirs: readonly string[],
   { blocks, journal, people }: HalfSavedOptions,
 ): string {
+  const standing = new Map(sent.flatMap((block) => (block.is_removed ? [] : [[block._meta.guid, block]])))
   function isHalfSaved(guid: string): boolean {
     const saved = journal.savePoint.savedCopy(guid)
-    return sent.some((block) => {
-      if (block.is_removed) return false
-      const ends = saved ? wiresTo(block._meta.guid, saved) : []
-      return String(wiresTo(guid, block).toSorted()) !== String(ends.toSorted())
+    const neighbours = [...wiredGuids(blocks.records.get(guid)!), ...(saved ? wiredGuids(saved) : [])]
+    return neighbours.some((other) => {
+      const block = standing.get(other)
+      const ends = saved ? wiresTo(other, saved) : []
+      return block !== undefined && String(wiresTo(guid, block).toSorted()) !== String(ends.toSorted())
     })
   }
   const names = new Set(
