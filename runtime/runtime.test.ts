@@ -10,6 +10,7 @@ import { cardChannel } from '#libs/assistant/card'
 import { channelOf } from '#libs/bridge'
 import { startRuntime } from './testing'
 import type { ClusterGrant, PagePolicy, Sender, Views, Win } from './types'
+import { insideFrame } from './windows/free-place'
 
 vi.setConfig({ testTimeout: 20_000, hookTimeout: 20_000 })
 
@@ -404,6 +405,17 @@ test('pages open studio windows of their own, and every other address outside', 
   const beside = await look.frame('/a/in')
   // A window of the browser's own would have tabs, an address bar, and a size that nobody asked for.
   expect(await beside.evaluate(() => innerWidth)).toBe(1280)
+})
+
+test('a window leaves room for its frame on the screen, whoever opens it', async () => {
+  const { windows } = studio.runtime
+  pages = { '/a/home': `<button onclick="window.open('/a/code', '_blank', 'width=800,height=1200')">code</button>` }
+  const { page } = windows.create({ bounds: { x: 0, y: 0, width: 900, height: 1200 } })
+  page.policy({ open: () => 'child' })
+  await page.load(`${STUDIO}/a/home`)
+  await (await look.frame('/a/home')).click('button')
+  const { height } = insideFrame(windows.workAreas()[0]!)
+  await soon(() => expect(windows.all().map((window) => window.bounds().height)).toEqual([height, height]))
 })
 
 test('a window of the browser itself, as its key for a new one opens it, is closed', async () => {

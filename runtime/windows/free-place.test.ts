@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { freePlace, leastSize } from './free-place'
+import { freePlace, sizeOnScreen } from './free-place'
 
 const screens = [
   { x: 0, y: 30, width: 1366, height: 738 },
@@ -18,7 +18,7 @@ test.each([
 })
 
 test('a window need not be larger than the screen it stands on', () => {
-  const leastAt = (x: number) => leastSize(at(x, 30, 900, 600), { width: 1400, height: 700 }, screens)
+  const leastAt = (x: number) => sizeOnScreen(at(x, 30, 900, 600), { width: 1400, height: 700 }, screens)
   expect([leastAt(0), leastAt(1366)]).toEqual([
     { width: 1366, height: 700 },
     { width: 1400, height: 700 },

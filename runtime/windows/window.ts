@@ -2,7 +2,7 @@ import { isShell, SHELL_ORIGIN } from '../addresses'
 import type { Engine } from '../browser/engine'
 import { createEvents } from '#libs/events'
 import { capture } from './capture'
-import { leastSize } from './free-place'
+import { sizeOnScreen } from './free-place'
 import type { NativeWindow, WindowChanges } from '../browser/extension'
 import type { FrameHost, Frames } from '../browser/frames'
 import { createPage, RUNTIME_WORLD } from '../pages/page'
@@ -329,7 +329,7 @@ export function createWindow({
       if (to.state !== 'normal') return
       const { x, y, width, height } = to
       bounds = { x, y, width, height }
-      const least = leastSize(to, { width: options.minWidth ?? 0, height: options.minHeight ?? 0 }, areas())
+      const least = sizeOnScreen(to, { width: options.minWidth ?? 0, height: options.minHeight ?? 0 }, areas())
       if (least.width > width || least.height > height) {
         update({ width: Math.max(width, least.width), height: Math.max(height, least.height) })
       }

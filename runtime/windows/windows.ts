@@ -3,7 +3,7 @@ import type { FrameHost } from '../browser/frames'
 import { documentAddress } from '../pages/page'
 import type { Shown, StudioPage } from '../pages/page'
 import type { Asking, Rect, Win, WindowOptions, Windows } from '../types'
-import { freePlace } from './free-place'
+import { freePlace, insideFrame, sizeOnScreen } from './free-place'
 import { createWindow } from './window'
 import type { NativePlace, StudioWindow } from './window'
 
@@ -40,7 +40,8 @@ export function createWindows({
   // The extension knows a new window by its number, the protocol by its page: the one that comes first waits here.
   const arriving = new Map<number, (host: FrameHost) => void>()
   const arrived = new Map<number, FrameHost>()
-  let areas: Rect[] = [{ x: 0, y: 0, width: 1920, height: 1200 }]
+  let workAreas: Rect[] = [{ x: 0, y: 0, width: 1920, height: 1200 }]
+  const areas = () => workAreas.map(insideFrame)
 
   const isListed = (window: StudioWindow) => !boxes.has(window) && !hidden.has(window)
   const listed = () => [...all].filter(isListed)
@@ -49,17 +50,20 @@ export function createWindows({
     if (isListed(window) && listed().length === 0) allClosed()
     if (hidden.has(window) && ![...all].some((one) => hidden.has(one))) hiddenClosed()
   }
-  const shared = { shown, closed, log, areas: () => areas }
+  const shared = { shown, closed, log, areas }
   const create = (options: WindowOptions) => {
     const window = createWindow({ ...shared, options })
     const last = listed().at(-1)
     all.add(window)
     if (options.hidden) hidden.add(window)
     window.on('shell-ready', () => void (isListed(window) && drawMenu(window)))
-    const hasPlace = options.hidden || options.bounds?.x !== undefined
     void open(window, () => {
+      if (options.hidden) return
       const least = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 }
-      if (!hasPlace) window.placed(freePlace(window.bounds(), least, areas, last?.bounds()))
+      const at = window.bounds()
+      const hasPlace = options.bounds?.x !== undefined
+      const place = hasPlace ? sizeOnScreen(at, at, areas()) : freePlace(at, least, areas(), last?.bounds())
+      window.placed({ ...at, ...place })
     })
     return window
   }
@@ -117,10 +121,16 @@ export function createWindows({
     })
     all.add(window)
     children.add(window)
-    found.then(
-      ({ windowId: id, bounds: { left: x, top: y, ...size } }) => window.moved({ id, state: 'normal', x, y, ...size }),
-      () => {},
-    )
+    const arrange = async () => {
+      const { windowId: id, bounds } = await found
+      const at = { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height }
+      window.moved({ id, state: 'normal', ...at })
+      // A page may ask for the whole height of the screen, and the frame comes on top.
+      const size = sizeOnScreen(at, at, areas())
+      if (size.width < at.width || size.height < at.height)
+        await engine.browser.extension.call('updateWindow', id, size)
+    }
+    arrange().catch(() => {})
   }
 
   /** Listens to a browser that was just started. */
@@ -142,7 +152,7 @@ export function createWindows({
     frames.on('pageClosed', ({ host }) => byHost(host)?.gone())
     browser.extension.on('bounds', (place) => byId(engine, place.id)?.moved(place))
     // Read before a window opens: its place has to fit the screens.
-    areas = await browser.extension.call('displays')
+    workAreas = await browser.extension.call('displays')
   }
 
   const windows: Windows = {
@@ -150,7 +160,7 @@ export function createWindows({
     all: listed,
     focused: () => listed().find((window) => window.focused()) ?? null,
     of: (page) => (page as StudioPage).stage?.window ?? null,
-    workAreas: () => areas,
+    workAreas: () => workAreas,
   }
   return {
     windows,
