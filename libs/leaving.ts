@@ -24,6 +24,10 @@ export const LEAVING = {
     title: 'This blueprint is still being switched',
     text: 'The blocks that start it follow as soon as the cluster answers. If you leave now, their change stays unsaved.',
   },
+  undeployed: {
+    title: 'The code is not deployed yet',
+    text: 'It is saved, and you can deploy it later.',
+  },
   kept: {
     title: 'Your changes on this page are not saved',
     text: 'They are kept on this device, and are back when you open this page again.',

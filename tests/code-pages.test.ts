@@ -68,6 +68,17 @@ it('keeps its window until the cluster has deployed the code, or said why not', 
   void page.close({ runBeforeUnload: true })
   await (await asked).dismiss()
   await page.getByText('The code is saved, but it was not deployed').waitFor()
+
+  const reasonToStay = () =>
+    page.evaluate(() => {
+      const event = document.createEvent('BeforeUnloadEvent') as BeforeUnloadEvent
+      event.initEvent('beforeunload', false, true)
+      dispatchEvent(event)
+      return event.returnValue as string
+    })
+  expect(await reasonToStay()).toBe('undeployed')
+  await typeFirst(page, '/*more*/')
+  await expect.poll(reasonToStay).toBe('kept')
 })
 
 it('keeps the code of a block in its window until it is stored', async () => {
