@@ -131,14 +131,17 @@ it('signs in with a saved session, address first, and comes back to the same pag
   expect(Auth.access_token).toBe('1-bbb')
 })
 
-it('leads to the sign-in page of a cluster whose saved session can not be read', async () => {
-  save('b.example', '1-bbb')
-  kelmDesktop!.vaultGet = async () => null
-  await signIn.recent.load()
-  type('b.example')
-  await signIn.addNewHost()
-  expect(left).toEqual([expect.stringContaining('https://b.example/login?')])
-})
+it.each(['addNewHost', 'choose'] as const)(
+  'leads to the sign-in page of a cluster whose saved session can not be read (%s)',
+  async (press) => {
+    save('b.example', '1-bbb')
+    kelmDesktop!.vaultGet = async () => null
+    await signIn.recent.load()
+    type('b.example')
+    await signIn[press]('b.example')
+    expect(left).toEqual([expect.stringContaining('https://b.example/login?')])
+  },
+)
 
 it('puts a signed-in window back whole when the other cluster does not answer', async () => {
   save('b.example', '1-bbb')

@@ -158,6 +158,14 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     }
   }
 
+  /** Signs in with the session that the operator chose, or anew where it can't be read. */
+  async function choose(host: string): Promise<void> {
+    if (await SessionStore.get(host)) return autologin(host)
+    state.hostname = host
+    resetCheck()
+    await addNewHost()
+  }
+
   /** Leaves for the cluster's own sign-in page. `username` is the user whose session has ended there. */
   function signInOn(host: string, username?: string): void {
     const { fullPath, meta, params } = router.currentRoute.value
@@ -308,6 +316,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     retryHost,
     addNewHost,
     autologin,
+    choose,
     openInDesktop,
     open,
     dispose,
