@@ -21,11 +21,15 @@ test('sign-ins behind a locked keyring are not told as damage', async () => {
   const { runtime, boxes } = createFakeRuntime()
   const settings = createSettings({ path: join(folder, 'settings.json'), log: recordingLog() })
   const told = { dialogs: runtime.dialogs, settings, folder, win: runtime.windows.create({}) }
-  const vault = { list: () => [{ host: 'a.example', username: '' }], get: () => null, isLocked: () => true }
+  const vault = {
+    list: () => ['a.example', 'b.example'].map((host) => ({ host, username: '' })),
+    get: () => null,
+    isLocked: () => true,
+  }
   await tellLosses(lostSignIns(vault), told)
   await tellLosses(lostSignIns({ ...vault, isLocked: () => false }), told)
   const [locked, damaged] = boxes.map(({ message, detail }) => `${message} ${detail}`)
-  expect(locked).toMatch(/unlock the keyring/)
+  expect(locked).toMatch(/Your sign-ins to a.example and b.example are back once you unlock the keyring/)
   expect(locked).not.toMatch(/[Dd]amaged|sign in there again/)
   expect(damaged).toMatch(/sign in there again.*Damaged/s)
 })

@@ -11,7 +11,7 @@ const FILES: Record<string, [isValid: (value: unknown) => boolean, loss: string]
   'clusters.json': [Array.isArray, 'The list of your clusters. Each is there again once you open it.'],
   'sessions.json': [isVault, 'Your sign-ins. Please sign in to your clusters again.'],
 }
-const UNLOCK = 'They are back once you unlock the keyring of this desktop and start the studio again.'
+const UNLOCK = 'are back once you unlock the keyring of this desktop and start the studio again.'
 /** The setting that holds what was told before: a damaged file stays until there is something to store in its place. */
 const TOLD = 'lossesTold'
 
@@ -33,7 +33,7 @@ export function lostSignIns(vault: Pick<Vault, 'list' | 'get' | 'isLocked'>): st
   const damaged = lost.filter((host) => !locked.includes(host))
   return [
     ...damaged.map((host) => `Your sign-in to ${host}. Please sign in there again.`),
-    ...(locked.length > 0 ? [`Your sign-ins to ${locked.join(', ')}. ${UNLOCK}`] : []),
+    ...(locked.length > 0 ? [`Your sign-ins to ${new Intl.ListFormat('en').format(locked)} ${UNLOCK}`] : []),
   ]
 }
 
