@@ -577,6 +577,18 @@ test('a page that is still loading below a message has the keyboard once that is
   })
 })
 
+test('what shows no ring gets none when the keyboard comes back from a message', async () => {
+  const window = await open('/a/home', {}, { '/a/home': '<input autofocus><p tabindex="0">chart</p>' })
+  const [page, shell] = [await look.frame('/a/home'), await look.frame('//shell.')]
+  await page.press('input:focus', 'k')
+  await page.evaluate(() => document.querySelector('p')!.focus({ focusVisible: false }))
+  const answered = studio.runtime.dialogs.message({ kind: 'info', message: 'Locked', buttons: ['OK'] }, window)
+  await shell.click('text=OK')
+  await answered
+  await page.waitForSelector('p:focus')
+  expect(await page.locator('p:focus-visible').count()).toBe(0)
+})
+
 test('the plus sign is one key to the menu, wherever the keyboard has it', async () => {
   const done: string[] = []
   const bigger = { label: 'Bigger', accelerator: 'Mod+Plus', click: () => void done.push('bigger') }

@@ -47,6 +47,18 @@ test('the keyboard goes into the panel and back to the canvas, which keeps out o
   await expect.poll(isMenuOpen).toBe('true')
 })
 
+test('a chart that was clicked shows no ring when the keyboard comes back from the panel', async () => {
+  const page = await show('home')
+  const chart = page.getByRole('slider')
+  await chart.click()
+  await page.keyboard.press('Control+j')
+  await expect.poll(() => hasKeyboard(page)).toBe(true)
+  await page.keyboard.type('m')
+  await page.keyboard.press('Control+j')
+  await expect.poll(() => chart.evaluate((element) => element === document.activeElement)).toBe(true)
+  expect(await chart.evaluate((element) => element.matches(':focus-visible'))).toBe(false)
+})
+
 test('a model is picked by its number, which the box doesn’t get', async () => {
   const page = await show('home')
   await page.locator('#app h1').first().waitFor()

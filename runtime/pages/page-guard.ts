@@ -123,7 +123,12 @@ function guard(binding: string, nameOf: typeof keyName, menuFor: typeof fieldMen
 
   // When the keyboard goes to another frame, the browser forgets which element had it here.
   let typing: HTMLElement | null = null
-  addEventListener('focusin', ({ target }) => (typing = target instanceof HTMLElement ? target : null))
+  let focusVisible = false
+  addEventListener('focusin', ({ target }) => {
+    typing = target instanceof HTMLElement ? target : null
+    // What was clicked shows no ring, and gets none when the keyboard comes back.
+    focusVisible = typing?.matches(':focus-visible') === true
+  })
   const nothingFocused = () => document.activeElement === document.body
   addEventListener('focusout', () =>
     setTimeout(() => {
@@ -131,7 +136,7 @@ function guard(binding: string, nameOf: typeof keyName, menuFor: typeof fieldMen
     }),
   )
   addEventListener('focus', () => {
-    if (nothingFocused() && typing?.isConnected) typing.focus({ preventScroll: true })
+    if (nothingFocused() && typing?.isConnected) typing.focus({ preventScroll: true, focusVisible })
     tell('focus', true)
   })
   addEventListener('blur', () => tell('focus', false))

@@ -11,6 +11,8 @@ export function useOpening(
 ) {
   const hasKeyboard = () => Boolean(panel.value?.contains(document.activeElement))
   let before: Element | null = null
+  /** What was clicked shows no ring, and gets none when the keyboard comes back from the panel. */
+  let hadRing = false
   let release = () => {}
 
   /** Until there is something to write in, the panel itself holds the keyboard, and passes it on. */
@@ -22,7 +24,10 @@ export function useOpening(
 
   function toggle(): void {
     if (isWindowed) return
-    if (!isOpen.value) before = document.activeElement
+    if (!isOpen.value) {
+      before = document.activeElement
+      hadRing = before?.matches(':focus-visible') === true
+    }
     isOpen.value = !isOpen.value
   }
 
@@ -31,7 +36,7 @@ export function useOpening(
     if (opens) return void takeKeyboard()
     if (hasKeyboard()) {
       ;(document.activeElement as HTMLElement).blur()
-      if (before instanceof HTMLElement) before.focus()
+      if (before instanceof HTMLElement) before.focus({ focusVisible: hadRing })
     }
     release()
   })
