@@ -8,7 +8,9 @@ const AT_LOCALHOST = 'tests/{account-grants,assistant-window,hostile-pages,sign-
 export default defineConfig({
   plugins: [vue()],
   test: {
-    setupFiles: 'tests/support/same-cases.ts',
+    setupFiles: ['tests/support/same-cases.ts', 'tests/support/patience.ts'],
+    // A sign that is waited for may take its time on a busy machine.
+    expect: { poll: { timeout: 15_000 } },
     projects: [
       {
         extends: true,

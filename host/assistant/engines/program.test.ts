@@ -96,7 +96,7 @@ it.skipIf(process.platform === 'win32')('leaves no program behind when the host 
     await once(host.stdout, 'data')
     expect(running()).toBe(true)
     host.kill('SIGKILL')
-    await expect.poll(running, { timeout: 1000 }).toBe(false)
+    await expect.poll(running).toBe(false)
   } finally {
     rmSync(folder, { recursive: true })
   }

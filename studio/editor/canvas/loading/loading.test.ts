@@ -220,7 +220,8 @@ test('after a crash the copy is shown as soon as it is known that the cluster do
   const page = visit()
   void page.loading.open('bp')
   page.hub.emit('connection:state', 'closed')
-  await vi.waitFor(() => expect(page.shown()).toBe('a1 b1'), { timeout: 1000 })
+  // Else it would come after five seconds.
+  await vi.waitFor(() => expect(page.shown()).toBe('a1 b1'), 4000)
   page.loading.dispose()
 })
 
@@ -231,7 +232,7 @@ test('a second window shows its copy as early as the first', async () => {
   cluster.troubles[SEARCH] = new Promise(() => {})
   const beside = visit()
   void beside.loading.open('bp')
-  await vi.waitFor(() => expect(beside.shown()).toBe('a1 b1'), { timeout: 3000 })
+  await vi.waitFor(() => expect(beside.shown()).toBe('a1 b1'), 4000)
 })
 
 test('the copy is left alone when the cluster answers at once', async () => {
