@@ -45,10 +45,9 @@ const call = (name: string, args: object = {}): Promise<Record<string, unknown>>
   )
 /** Does `then` while the cluster has a call that it answers too late. */
 async function whileItWaits(path: string, begin: () => Promise<unknown>, then: () => unknown) {
-  const { next } = await cluster.calls()
-  await cluster.control('fail', { method: 'POST', path, delay: 90_000, times: 1 })
+  const isAsked = await cluster.hold('POST', path)
   const answer = begin()
-  await until(async () => (await cluster.calls(next)).calls.some((one) => one.path.startsWith(path)))
+  await isAsked()
   await then()
   return answer
 }
@@ -98,8 +97,9 @@ it('no failure of the cluster looks like an answer', async () => {
     await cluster.control('fail', { path: 'blueprints/search', times: 1, ...fault })
     expect(await search(), JSON.stringify(fault)).toEqual({ ok: false, error: expect.stringMatching(/^[A-Z].+\.$/) })
   }
-  await cluster.control('down', { ms: 300 })
+  await cluster.control('down', { ms: 60_000 })
   expect(await search()).toMatchObject({ ok: false })
+  await cluster.control('drop') // It is back at once.
   await until(async () => (await search()).ok)
 })
 

@@ -45,10 +45,11 @@ it('gives an uploaded file back, byte for byte, at its copied address', async ()
 it('says that the files of a directory are still coming', async () => {
   const page = await openWindow('demo', 'assets')
   await page.getByRole('link', { name: 'public', exact: true }).waitFor()
-  await cluster.control('fail', { method: 'POST', path: '_system/assets/search', delay: 3000, times: 1 })
+  await cluster.hold('POST', '_system/assets/search')
   await page.getByRole('link', { name: 'public', exact: true }).click()
   await page.getByRole('link', { name: 'Back to Parent Directory' }).waitFor()
-  await page.getByRole('status', { name: 'Loading' }).waitFor({ timeout: 2000 })
+  await page.getByRole('status', { name: 'Loading' }).waitFor()
+  await cluster.control('release')
   await page.getByRole('button', { name: 'robots.txt', exact: true }).waitFor()
 })
 
@@ -71,11 +72,12 @@ it('asks before a window closes on files that are being sent', async () => {
   await page.getByRole('button', { name: 'Upload Asset' }).click()
   const file = { name: 'note.txt', mimeType: 'text/plain', buffer: Buffer.from('note') }
   await page.locator('input[type=file]').setInputFiles(file)
-  await cluster.control('fail', { method: 'POST', path: '_system/assets/stream', delay: 3000, times: 1 })
+  await cluster.hold('POST', '_system/assets/stream')
   await page.getByRole('button', { name: 'Upload Files' }).click()
   const asked = page.waitForEvent('dialog')
   void page.close({ runBeforeUnload: true })
   await (await asked).dismiss()
+  await cluster.control('release')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
 })
 

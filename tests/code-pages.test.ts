@@ -60,13 +60,14 @@ it('keeps its window until the cluster has deployed the code, or said why not', 
   const { _meta } = await component('OrderOverview')
   const page = await openWindow('demo', `components/editor/${_meta.guid}?hidesidebar=true`)
   await typeFirst(page, '/*mine*/')
-  const refusal = { code: 'INTERNAL_ERROR', delay: 3000, times: 1 }
+  const refusal = { code: 'INTERNAL_ERROR', delay: 60_000, times: 1 }
   await cluster.control('fail', { method: 'POST', path: 'blueprints/deploy-selected', ...refusal })
   await button(page, 'Deploy').click()
   await button(page, 'Deploying').waitFor()
   const asked = page.waitForEvent('dialog')
   void page.close({ runBeforeUnload: true })
   await (await asked).dismiss()
+  await cluster.control('release')
   await page.getByText('The code is saved, but it was not deployed').waitFor()
 
   const reasonToStay = () =>

@@ -85,10 +85,12 @@ it('runs a large order in two windows at once, simulated and live', { timeout: 1
   // Only the live run stores orders: ten large lines, and the batch itself.
   expect(await countOrders()).toBe(before + 11)
 
-  await editors.control('fail', { method: 'POST', path: 'blueprints/production', delay: 5000, times: 1 })
+  const isRunning = await editors.hold('POST', 'blueprints/production')
   await live.evaluate(() => window.editor.running.restartSimulating())
+  await isRunning()
   await live.getByRole('link', { name: 'Blueprints', exact: true }).click()
   await live.getByText('A production run has not answered yet').waitFor()
+  await editors.control('release')
 
   await simulated.locator('.item.number_from_value').getByText('View Error').click()
   await simulated.getByRole('dialog').getByText('is no number.').waitFor()
@@ -122,7 +124,7 @@ it('a blueprint that is slowly switched off takes no other one with it', async (
     return rows.filter(({ type }) => /^on_startup|^storage_event/.test(type)).map(({ active }) => active)
   }
   const page = await editors.openWindow('demo', left!)
-  await editors.control('fail', { method: 'PUT', path: 'blueprints/update/set/inactive', delay: 3000, times: 1 })
+  await editors.hold('PUT', 'blueprints/update/set/inactive')
   await page.getByTitle('Click to deactivate').click()
   await page.getByRole('button', { name: 'Deactivate', exact: true }).click()
   await page.evaluate((to) => {
@@ -130,6 +132,7 @@ it('a blueprint that is slowly switched off takes no other one with it', async (
     void config.globalProperties.$router.push(to)
   }, `/${editors.host}/blueprints/view/${other}`)
   await page.getByText('This blueprint is still being switched').waitFor()
+  await editors.control('release')
   // Nobody has to answer: the question goes with its reason.
   await page.waitForURL(`**/${other}`)
   await page.getByTitle('Click to deactivate').waitFor()

@@ -50,9 +50,10 @@ it('shows in every window what the building does, also after a lost connection',
   await cardOf(list, 'Label bench').getByText('37%').waitFor()
   await cardOf(list, 'Cold store door').getByText('Not responding').waitFor()
 
-  await cluster.control('down', { ms: 5000 })
+  await cluster.control('down', { ms: 60_000 })
   const outdated = [list, device].map((page) => page.getByText('may have changed since'))
   for (const notice of outdated) await notice.waitFor()
+  await cluster.control('drop') // It is back at once.
   for (const notice of outdated) await notice.waitFor({ state: 'detached' })
 })
 

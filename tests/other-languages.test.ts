@@ -89,14 +89,14 @@ it.each([
   await hurried.keyboard.type(search)
   await hurried.locator('.is-active').waitFor()
   // The list may still be asking, too.
-  await editors.control('fail', { method: 'POST', path: 'blueprintactions', delay: 2000 })
+  await editors.control('fail', { method: 'POST', path: 'blueprintactions', delay: 60_000 })
   await hurried.keyboard.press('Enter')
   const meanwhile = hurried.getByRole('textbox', { name: 'Text for the new block' })
   await meanwhile.waitFor({ state: 'attached' })
   await hurried.keyboard.type('t')
   await accents.send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 })
+  await editors.control('release')
   await hurried.locator(`.item.${type}`).waitFor()
-  await editors.control('calm')
   // Longer than a block takes to get the keyboard. Real keyboards forget an accent that loses its field.
   await hurried.waitForTimeout(300)
   expect(await meanwhile.evaluate((field) => field === document.activeElement)).toBe(true)

@@ -253,13 +253,14 @@ it.each([
 it('nothing on Home moves when its answers come late, and a late warning is in sight', async () => {
   await show('home')
   const late = ['info', '_system/hints/search', '_system/cluster_stats/hour', 'blueprintchanges/search']
-  for (const path of late) await cluster.control('fail', { path, delay: 4000, times: 1 })
+  for (const path of late) await cluster.control('fail', { path, delay: 60_000, times: 1 })
   await page.reload()
   const places = () =>
     page.locator('.card, nav a').evaluateAll((all) => all.map((one) => one.getBoundingClientRect().top))
   await page.getByRole('link', { name: 'Order intake' }).first().waitFor()
   const before = await places()
   expect(await page.locator('.legend').innerText()).toBe('')
+  await cluster.control('release')
   await page.getByText('Errors', { exact: true }).waitFor()
   await page.getByText('Updated').first().waitFor()
   const warning = page.getByRole('button', { name: 'Detected Abnormalities' })

@@ -60,11 +60,12 @@ it('does once what is clicked twice, and tests a provider once at a time', async
 
   const cache = row(page, 'shelf-cache')
   await cache.getByRole('button').first().click()
-  await cluster.control('fail', { method: 'POST', path: PROVIDERS, delay: 3000, times: 1 })
+  await cluster.hold('POST', PROVIDERS)
   await cache.getByRole('button', { name: 'Test connection' }).click()
   await cache.getByRole('button', { name: 'Disable' }).click()
   await cache.getByRole('button', { name: 'Enable' }).waitFor()
   expect(await cache.getByRole('button', { name: 'Testing...' }).isDisabled()).toBe(true)
+  await cluster.control('release')
 })
 
 it('notices that a provider no longer answers', async () => {

@@ -106,9 +106,10 @@ it('notices when the cluster goes away and comes back', async () => {
   await home.getByRole('link', { name: 'General Information' }).click()
   await home.getByText('HTTP Traffic').waitFor()
   await home.evaluate(() => document.body.classList.add('same-page'))
-  await cluster.control('down', { ms: 3000 })
+  await cluster.control('down', { ms: 60_000 })
   const notice = home.getByRole('alertdialog')
   await notice.waitFor()
+  await cluster.control('drop') // It is back at once.
   await notice.waitFor({ state: 'detached' })
   expect(await home.locator('body.same-page').count()).toBe(1)
 })

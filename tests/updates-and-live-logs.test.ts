@@ -33,8 +33,9 @@ it('a lost connection is news again after each upgrade, also where nobody follow
   await dialog.getByText('Node upgraded to 21.0.0').waitFor()
   await dialog.getByRole('button', { name: 'Done' }).click()
   await page.getByRole('cell', { name: '21.0.0' }).waitFor()
-  await cluster.control('down', { ms: 3000 })
+  await cluster.control('down', { ms: 60_000 })
   await lost.waitFor()
+  await cluster.control('drop') // It is back at once.
   await lost.waitFor({ state: 'detached' })
 })
 
@@ -71,8 +72,9 @@ it('live logs of a desktop window go on when the cluster is back', async () => {
   const logs = await studio.open(cluster, 'live-logs')
   const connected = logs.getByText('connected', { exact: true })
   await connected.waitFor()
-  await cluster.control('drop', { ms: 500 })
+  await cluster.control('drop', { ms: 60_000 })
   await logs.getByText('reconnecting…').waitFor()
+  await cluster.control('drop') // It is back at once.
   await connected.waitFor()
   await studio.quit()
 })
@@ -90,8 +92,9 @@ it('live logs go on after a cut line, leave no stream open, and tell a sixth vie
   await page.getByText('1 viewer watching').waitFor({ timeout: 5000 })
   await say('before the cut')
   await page.getByText('before the cut').waitFor()
-  await cluster.control('drop')
+  await cluster.control('drop', { ms: 60_000 })
   await page.getByText('reconnecting…').waitFor()
+  await cluster.control('drop')
   await connected.waitFor()
   await say('after the cut')
   await page.getByText('after the cut').waitFor()

@@ -26,11 +26,12 @@ it('keeps what was typed until the cluster takes it', async () => {
   await keyboard.press('Escape')
   await page.locator('.data-table').focus()
   await keyboard.press('ArrowDown')
-  await cluster.control('fail', { method: 'GET', path: 'users/', delay: 500, times: 1 })
+  await cluster.hold('GET', 'users/')
   await keyboard.press('Enter')
 
   await page.getByRole('heading', { name: 'Update user' }).waitFor()
   expect(await page.getByRole('button', { name: 'Save' }).count()).toBe(0)
+  await cluster.control('release')
   await page.getByLabel('Email').focus()
   await keyboard.press('Control+A')
   await keyboard.type('mira@haldenmoss.test')
@@ -149,9 +150,10 @@ it('goes on with a new user who is typed on while being saved', async () => {
   const page = await openWindow('demo', 'users/create')
   const texts = { Username: 'nadia', 'First name': 'Nadia', 'Last name': 'Roth' }
   for (const [label, text] of Object.entries(texts)) await page.getByLabel(label).fill(text)
-  await cluster.control('fail', { method: 'POST', path: 'users', delay: 1000, times: 1 })
+  await cluster.hold('POST', 'users')
   await page.getByRole('button', { name: 'Save', exact: true }).click()
   await page.getByLabel('Email').fill('nadia@haldenmoss.test')
+  await cluster.control('release')
   await page.getByRole('heading', { name: 'Update user' }).waitFor()
   await page.getByRole('button', { name: 'Save', exact: true }).click()
   await page.waitForURL('**/users/overview**')
@@ -171,9 +173,10 @@ it('comes back to a list in the order and at the row where it was left', async (
       return last.isVisible()
     }, PATIENT)
     .toBe(true)
-  await page.waitForTimeout(300) // the wheel runs out
   const place = async () => (await last.isVisible()) && Math.round((await last.boundingBox())!.y)
-  const before = await place()
+  let before = await place()
+  // The wheel runs out.
+  await expect.poll(async () => before === (before = await place()), { interval: 200 }).toBe(true)
   await last.click()
   await page.getByText('All info for suppliers').waitFor()
   await page.goBack()

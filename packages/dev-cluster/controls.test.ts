@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { createCluster } from './server'
 import { ask, openWindow, play, tokenFor } from './test-client'
 
@@ -36,6 +36,16 @@ it('fail: refuses, delays or garbles the calls it names, as often as told', asyn
   page.close()
 })
 
+it('release: calls that are delayed go on at once, and later ones are not', async () => {
+  await play(url, 'fail', { path: 'twofactorauth', delay: 60_000, code: 'CLUSTER_BUSY', status: 503 })
+  const delayed = get('twofactorauth')
+  const isThere = async () => (await ask(url, 'GET', '/dev/calls')).body.calls.at(-1)?.path === 'twofactorauth'
+  await expect.poll(isThere).toBe(true)
+  await play(url, 'release')
+  expect((await delayed).status).toBe(503)
+  expect((await get('twofactorauth')).status).toBe(200)
+})
+
 it('expire: a dead token answers its code and subscribes to nothing, until the user signs in again', async () => {
   await play(url, 'expire', { user: 'demo', code: 'TOKEN_EXPIRED' })
   expect(await get('users/me')).toMatchObject({ status: 401, body: { error: 'TOKEN_EXPIRED' } })
@@ -60,6 +70,9 @@ it('drop, down: cuts the sockets of one cluster and refuses new connections for 
   expect(page.frames).toEqual([])
 
   const next = await openWindow(url, token)
+  // However long the calls take, no time passes.
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
   await play(url, 'down', { ms: 300 })
   await next.closed
   expect(next.frames).toEqual([{ server: 'down' }])
@@ -67,7 +80,7 @@ it('drop, down: cuts the sockets of one cluster and refuses new connections for 
   await expect(get('info')).rejects.toThrow()
   expect((await ask(url, 'GET', 'info', { host: '127.0.0.1' })).status).toBe(200)
   expect(other.socket.readyState).toBe(other.socket.OPEN)
-  await new Promise((resolve) => setTimeout(resolve, 320))
+  vi.setSystemTime(Date.now() + 300)
   expect((await get('info')).status).toBe(200)
   other.close()
 })

@@ -17,6 +17,8 @@ export const CONTROLS: Record<string, (site: Site, body: Body) => unknown> = {
   fail: ({ faults }, fault) => faults.add(fault as Fault),
   /** Ends what `fail` and `expire` began. */
   calm: ({ faults }) => faults.clear(),
+  /** The same, and calls that are delayed go on at once. */
+  release: ({ faults }) => faults.release(),
   info: ({ cluster }, info) => void (cluster.played.info = merge(cluster.played.info, info)),
   async as(site, { user, method, path, body }) {
     const token = tokenOf(site, user)

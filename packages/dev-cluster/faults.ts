@@ -22,11 +22,18 @@ export interface Faults {
   add(fault: Fault): void
   play(method: string, path: string): Promise<Reply | undefined>
   clear(): void
+  /** The same, and calls that are delayed go on at once. */
+  release(): void
 }
 
 export function createFaults(): Faults {
   const expired = new Map<string, string>()
   let faults: Fault[] = []
+  let delayed: (() => void)[] = []
+  function clear(): void {
+    faults = []
+    expired.clear()
+  }
   return {
     expired,
     add: (fault) => void faults.push({ ...fault }),
@@ -37,14 +44,20 @@ export function createFaults(): Faults {
       if (!fault) return undefined
       if (fault.times !== undefined && --fault.times <= 0) faults = faults.filter((one) => one !== fault)
       const { delay, raw, code, status, fields = {} } = fault
-      if (delay) await new Promise((resolve) => setTimeout(resolve, delay))
+      if (delay)
+        await new Promise<void>((resolve) => {
+          delayed.push(resolve)
+          setTimeout(resolve, delay)
+        })
       if (raw !== undefined) return { status: status ?? 200, result: {}, raw }
       if (code) throw new ApiError(code, Array.isArray(fields) ? { fields } : fields, status)
       return undefined
     },
-    clear() {
-      faults = []
-      expired.clear()
+    clear,
+    release() {
+      clear()
+      for (const goOn of delayed) goOn()
+      delayed = []
     },
   }
 }

@@ -119,13 +119,20 @@ export async function startCluster(host: string, options: ClusterServerOptions =
   /** The calls that the cluster got after the one of that number, and the number of the last one. */
   const calls = async (since = 0): Promise<{ calls: Call[]; next: number }> =>
     (await fetch(`${url}/calls?since=${since}`)).json()
+  /** Has the next such call wait until "release". Answers what waits until the cluster has got it. */
+  async function hold(method: string, path: string) {
+    const { next } = await calls()
+    await control('fail', { method, path, delay: 60_000, times: 1 })
+    const isThere = (call: Call) => call.method === method && call.path.startsWith(path)
+    return () => until(async () => (await calls(next)).calls.some(isThere))
+  }
   /** The guid of a blueprint, by its title. */
   const guidOf = async (title: string): Promise<string> =>
     (await asDemo('blueprints/search', { term: { title } }))[0]._meta.guid
   async function stop() {
     if (leftovers.delete(cluster)) await cluster.stop()
   }
-  return { host, control, asDemo, calls, guidOf, token, stop }
+  return { host, control, asDemo, calls, hold, guidOf, token, stop }
 }
 
 export const readJson = (dataDir: string, name: string) => JSON.parse(readFileSync(join(dataDir, name), 'utf8'))

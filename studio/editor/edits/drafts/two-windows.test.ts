@@ -148,11 +148,13 @@ test('a write that is carried out after a newer one does not stand', { timeout: 
   const guid = mine.guids[0]!
   const seen: unknown[] = []
   theirs.blocks.onChange((changes) => void seen.push(...changes.flatMap(({ after }) => after?.note ?? [])))
-  await play(server.url, 'fail', { ...WRITE, delay: 3000 })
+  await play(server.url, 'fail', { ...WRITE, delay: 60_000 })
   mine.edit(guid, 'older')
   await hasArrived(guid, 'older')
   mine.edit(guid, 'newest')
   await play(server.url, 'drop')
+  await isStored(guid, 'newest')
+  await play(server.url, 'release')
   await vi.waitFor(() => expect(seen).toEqual(['newest', 'older', 'newest']), 15_000)
   await isStored(guid, 'newest')
   expect(mine.notes()).toMatchObject({ [guid]: { note: 'newest' } })

@@ -101,10 +101,9 @@ const soon = (look: () => unknown) => vi.waitFor(look, 10_000)
 const stored = async (guid: string) =>
   (await ask(server.url, 'GET', `blueprintactions/${guid}`, { token: await tokenFor(server.url) })).body
 
-async function saves(): Promise<number> {
-  const { calls } = (await ask(server.url, 'GET', '/dev/calls')).body
-  return calls.filter((call: { path: string }) => call.path.startsWith('blueprintactions/unsaved/')).length
-}
+const calls = async () => (await ask(server.url, 'GET', '/dev/calls')).body.calls
+const saves = async (): Promise<number> =>
+  (await calls()).filter(({ path }: { path: string }) => path.startsWith('blueprintactions/unsaved/')).length
 
 test('a save takes what was changed here until then, and nothing of a colleague', async () => {
   const [mine, theirs] = [await openEditor('demo'), await openEditor('tomas')]
@@ -171,13 +170,14 @@ test('an edit made while a save is on its way stays unsaved, also where the save
   const mine = await openEditor('demo')
   // One that nobody else has worked on.
   const guid = mine.guids.at(-1)!
-  await play(server.url, 'fail', { method: 'POST', path: 'blueprintactions/unsaved', delay: 300, times: 1 })
+  await play(server.url, 'fail', { method: 'POST', path: 'blueprintactions/unsaved', delay: 60_000, times: 1 })
   mine.edit(guid, { label: 'saved' })
   const before = await saves()
   const saving = mine.history.save()
   await soon(async () => expect(await saves()).toBe(before + 1))
   mine.edit(guid, { label: 'newer' })
   await play(server.url, 'drop')
+  await play(server.url, 'release')
   await saving
   expect([mine.notices, await saves()]).toEqual([['Successfully saved'], before + 2])
 
@@ -217,12 +217,13 @@ test('reset ends what the cluster refused, and changes nothing while the last ed
   expect([mine.drafts.validation.held.size, mine.block(guid).label, mine.own()]).toEqual([0, label, []])
 
   mine.edit(guid, { label: 'on its way' })
-  await play(server.url, 'fail', { ...write, delay: 300 })
+  await play(server.url, 'fail', { ...write, delay: 60_000 })
   const resetting = mine.history.reset()
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  await soon(async () => expect((await calls()).at(-1)).toMatchObject({ body: [{ label: 'on its way' }] }))
   await play(server.url, 'drop')
   await resetting
   expect([mine.notices.at(-1), mine.own()]).toEqual([expect.stringContaining('did not answer'), [guid]])
+  await play(server.url, 'release')
   await soon(async () => expect(await stored(guid)).toMatchObject({ unsaved: { label: 'on its way' } }))
 })
 
@@ -235,7 +236,7 @@ test.each([
   mine.edit(a, { label: 'thrown away' })
   mine.edit(b, { label: 'thrown away' })
   await mine.drafts.drain()
-  await play(server.url, 'fail', { method: 'DELETE', path: 'blueprintactions/unsaved', delay: 3000, times: 1 })
+  await play(server.url, 'fail', { method: 'DELETE', path: 'blueprintactions/unsaved', delay: 60_000, times: 1 })
   const before = await saves()
   const resetting = mine.history.reset()
   await soon(async () => expect(await saves()).toBe(before + 1))
@@ -245,6 +246,8 @@ test.each([
     expect(mine.notices.at(-1)).toContain('did not answer')
   }
   mine.edit(a, { label: 'typed since' })
+  if (isCut) await soon(async () => expect(await stored(a)).toMatchObject({ unsaved: { label: 'typed since' } }))
+  await play(server.url, 'release')
   // The reset was carried out.
   await soon(async () => expect((await stored(b)).unsaved).toBeUndefined())
   await soon(async () => expect(await stored(a)).toMatchObject({ unsaved: { label: 'typed since' } }))
@@ -297,11 +300,12 @@ test('a new block that is undone while its save is on its way is gone with the n
   const mine = await openEditor('demo')
   const [made] = await mine.drafts.storeActions([{ type: 'value_default', position: [0, 0] }], { description: 'Added' })
   const { guid } = made!._meta
-  await play(server.url, 'fail', { method: 'POST', path: 'blueprintactions/unsaved', delay: 200, times: 1 })
+  await play(server.url, 'fail', { method: 'POST', path: 'blueprintactions/unsaved', delay: 60_000, times: 1 })
   const before = await saves()
   const saving = mine.history.save()
   await soon(async () => expect(await saves()).toBe(before + 1))
   mine.history.undoRecent()
+  await play(server.url, 'release')
   await saving
   await mine.history.save()
   expect(await stored(guid)).not.toHaveProperty('type')
