@@ -66,6 +66,8 @@ async function open(path: string, policy: PagePolicy = {}, content: Record<strin
   const window = studio.runtime.windows.create({ bounds: { width: 900, height: 600 } })
   window.page.policy(policy)
   await window.page.load(STUDIO + path)
+  // The page has answered, and so knows by now which keys are not for it.
+  await window.page.takePress()
   return window
 }
 const soon = <T>(check: () => T) => vi.waitFor(check, { timeout: 10_000, interval: 20 })
@@ -173,9 +175,9 @@ test('a view stands where it was put, at any zoom, and gives the keyboard back w
   const card = await look.frame('/a/card')
   const frame = await card.frameElement()
   expect(await frame.boundingBox()).toMatchObject({ x: 90, width: 300, height: 150 })
-  expect(await card.evaluate('innerWidth')).toBe(200)
+  await soon(async () => expect(await card.evaluate('innerWidth')).toBe(200))
   await card.focus('button')
-  expect(await below.evaluate('document.hasFocus()')).toBe(false)
+  await soon(async () => expect(await below.evaluate('document.hasFocus()')).toBe(false))
   // The next one comes while this one goes.
   studio.runtime.views.create({ bridge: 'card' }).attach(window)
   view.destroy()
@@ -404,7 +406,7 @@ test('pages open studio windows of their own, and every other address outside', 
   await page.click('#in', { modifiers: ['Control'] })
   const beside = await look.frame('/a/in')
   // A window of the browser's own would have tabs, an address bar, and a size that nobody asked for.
-  expect(await beside.evaluate(() => innerWidth)).toBe(1280)
+  await soon(async () => expect(await beside.evaluate(() => innerWidth)).toBe(1280))
 })
 
 test('a window leaves room for its frame on the screen, whoever opens it', async () => {
@@ -484,12 +486,18 @@ test('whoever has only the mouse in hand copies and pastes in a text field, wher
     await mouse.up()
   }
   const [COPY, PASTE] = [1, 2]
+  const isOpen = () => page.evaluate(() => document.querySelector('div:popover-open') !== null)
+  /** On a busy machine the menu is seen later, and stays open at a press that came too soon. */
+  const take = (selector: string, item: number) =>
+    soon(async () => {
+      await choose(selector, item)
+      expect(await isOpen()).toBe(false)
+    })
   await page.locator('input').selectText()
-  await choose('input', COPY)
-  await choose('textarea', PASTE)
+  await take('input', COPY)
+  await take('textarea', PASTE)
   await soon(async () => expect(await page.inputValue('textarea')).toBe('a word'))
 
-  const isOpen = () => page.evaluate(() => document.querySelector('div:popover-open') !== null)
   await choose('p', PASTE)
   expect(await isOpen()).toBe(false)
   await choose('textarea', PASTE, drawOver, uncover)

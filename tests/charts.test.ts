@@ -96,7 +96,7 @@ it('the tabs answer to the keyboard, and the query is copied', async () => {
   const chart = chartOf('flagged')
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await chart.getByRole('button').click()
-  expect(await chart.getByRole('button').innerText()).toBe('Copied')
+  await chart.getByRole('button', { name: 'Copied' }).waitFor()
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('{ "aggs": {} }')
 
   const tabs = chartOf('bars, few').getByRole('tab')

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, it } from 'vitest'
+import { beforeAll, expect, it, vi } from 'vitest'
 import type { ActionRecord } from '../studio/editor/model/records'
 import { useEditors } from './support/editors'
 import { editBlock } from './support/operator'
@@ -31,9 +31,9 @@ it('an edit of a block that a colleague has removed keeps it, and both are told'
   await tomas!.evaluate((guid) => window.editor.wiring.removeAction(guid), guid)
   await agreed()
   await edit(robin!, guid, { label: 'Still needed' })
-  await agreed()
   await expect.poll(() => toastOf(robin!)).toContain('Tomas Lindqvist')
   await expect.poll(() => toastOf(tomas!)).toContain('Robin Vale')
+  await agreed()
   await robin!.evaluate(() => window.editor.history.save())
   await agreed()
   expect(await stored(guid)).toMatchObject({ label: 'Still needed' })
@@ -87,7 +87,9 @@ it('the list for a new block is seen in the same place by colleagues, also after
   await robin!.keyboard.press('Enter')
   const placeOf = (picker: string, page: Page) =>
     page.locator(picker).evaluate((one) => [one.style.left, one.style.top, one.style.scale])
-  expect(await placeOf('.picker.is-mirror', tomas!)).toEqual(await placeOf('.picker.add-block', robin!))
+  await vi.waitFor(async () =>
+    expect(await placeOf('.picker.is-mirror', tomas!)).toEqual(await placeOf('.picker.add-block', robin!)),
+  )
   await robin!.keyboard.press('Escape')
 })
 

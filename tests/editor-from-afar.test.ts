@@ -52,10 +52,12 @@ it('a frame doesn’t flash up when the view comes closer and it gets its elemen
     const seen = new Set<string>()
     const { top } = document.querySelector('.main-print')!.getBoundingClientRect()
     camera.show({ x: frame.x + frame.shape.width, y: frame.y + frame.shape.height - 100 }, { x: 800, y: 470 }, 0.6)
-    for (let pictures = 0; pictures < 30; pictures++) {
+    // On a busy machine the element takes more pictures to come.
+    for (let withElement = 0; withElement < 10;) {
       await new Promise(requestAnimationFrame)
       const isPainted = colorAt(790, top + 470) !== colorAt(810, top + 470)
       const hasElement = document.querySelector(`.group[bp-action-guid="${frame.guid}"]`) !== null
+      if (hasElement) withElement++
       seen.add([isPainted && 'painted', hasElement && 'element'].filter(Boolean).join(' and '))
     }
     return [...seen]

@@ -59,11 +59,17 @@ const firstSeen = () =>
     return rows.find((row) => row.closest('tr')!.getBoundingClientRect().top >= top)?.textContent
   })
 
+/** Frames take longer on a busy machine, and so does the page. */
+const isDrawn = () =>
+  page.evaluate(async () => {
+    for (let frames = 0; frames < 12; frames++) await new Promise(requestAnimationFrame)
+  })
+
 test('whoever reads in the middle of a list stays there when the window changes', async () => {
   await page.goto(new URL('translations', page.url()).href)
   await page.getByRole('row').nth(10).waitFor()
   await page.locator('.content').evaluate((content) => content.scrollTo(0, 1500))
-  await page.waitForTimeout(200)
+  await isDrawn()
   const before = await firstSeen()
   for (const [width, height] of [
     [800, 500],
@@ -72,7 +78,7 @@ test('whoever reads in the middle of a list stays there when the window changes'
     [1200, 800],
   ] as const) {
     await page.setViewportSize({ width, height })
-    await page.waitForTimeout(200)
+    await isDrawn()
     expect([width, await firstSeen()]).toEqual([width, before])
   }
 })

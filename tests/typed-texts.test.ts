@@ -74,7 +74,7 @@ it('a file that was open in a window that crashed is open again, with what was t
   expect(await code(page).innerText()).toContain('/* mine */')
   await discard(page).click()
   await expect.poll(() => code(page).innerText()).not.toContain('mine')
-  expect(await onDisk(page)).not.toContain('mine')
+  await expect.poll(() => onDisk(page)).not.toContain('mine')
 })
 
 it('what was typed into a file that is deleted by now can be copied and thrown away, under any notice', async () => {
@@ -101,5 +101,5 @@ it('what was typed into a file that is deleted by now can be copied and thrown a
   expect(isFree).toBe(true)
   await discard(page).click()
   await discard(page).waitFor({ state: 'detached' })
-  expect(await onDisk(page)).not.toContain('mine()')
+  await expect.poll(() => onDisk(page)).not.toContain('mine()')
 })

@@ -8,7 +8,7 @@ const proxy = createServer(async (request, response) => {
   const { method, url, headers } = request
   let body = ''
   for await (const part of request) body += part
-  if (url!.endsWith('/silent')) return void request.socket.once('close', () => left('silent'))
+  if (url!.endsWith('/silent')) return reached(request.socket.once('close', () => left('silent')))
   if (method === 'POST' && url!.endsWith('/done')) return void request.socket.destroy(done(body))
   if (url!.endsWith('/torn')) return void response.write('half', () => response.destroy())
   if (url!.endsWith('/endless')) {
@@ -18,6 +18,7 @@ const proxy = createServer(async (request, response) => {
   }
   response.writeHead(201).end(JSON.stringify([method, url, headers['x-authtoken'], headers.cookie, body]))
 })
+const reached = vi.fn<(socket: unknown) => void>()
 const left = vi.fn()
 const done = vi.fn()
 let studio: Awaited<ReturnType<typeof startRuntime>>
@@ -60,7 +61,8 @@ test('an answer that nobody waits for any more ends in the browser too', async (
   const late = new Error('no answer in time')
   const leaving = new AbortController()
   const silent = fetch('http://acme.test:8000/silent', { signal: leaving.signal })
-  setTimeout(() => leaving.abort(late), 300)
+  await vi.waitFor(() => expect(reached).toHaveBeenCalled())
+  leaving.abort(late)
   await expect(silent).rejects.toBe(late)
 
   const { body } = await fetch('http://acme.test:8000/endless')

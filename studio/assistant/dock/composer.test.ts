@@ -151,7 +151,8 @@ test.each(['crash', 'other cluster'])('%s: typed words are back, and sent ones a
   before.text.value = 'typed'
   if (end === 'crash') {
     window.dispatchEvent(new Event('pagehide'))
-    await new Promise((resolve) => setTimeout(resolve, 50))
+    // It reads all that is kept, and so after what was written.
+    await before.tidyUp(async () => false)
     locked.clear()
   } else before.leave()
 

@@ -39,15 +39,20 @@ function setUp(definitions: Record<string, number>) {
 }
 
 beforeEach(() => void vi.stubGlobal('indexedDB', new IDBFactory()))
-/** Waits for the database, since nothing else waits until types are stored. */
-const written = () => new Promise((resolve) => setTimeout(resolve, 20))
+/** Waits until the next visit finds the type, since nothing else waits until types are stored. */
+const written = (browser: ReturnType<typeof setUp>) =>
+  vi.waitFor(async () => {
+    const { ensureRegistryLoaded, types } = browser.visit()
+    await ensureRegistryLoaded()
+    expect(types).toHaveProperty('storage')
+  })
 
 test('only definitions that changed since the last visit travel again', async () => {
   const definitions: Record<string, number> = { storage: 1, value_default: 1, comment_warning: 1 }
   const browser = setUp(definitions)
   await browser.visit().loadTypesFromCache(['storage', 'value_default', 'storage', 'unknown'])
   expect(browser.request).toHaveBeenCalledOnce()
-  await written()
+  await written(browser)
 
   definitions.storage = 2
   const second = browser.visit()
@@ -71,7 +76,7 @@ test('a cluster of another version describes its types anew', async () => {
   const first = browser.visit()
   await first.refresh(200100)
   await first.getType('storage')
-  await written()
+  await written(browser)
 
   const known = async (version: number | '?') => {
     const types = browser.visit()
@@ -116,8 +121,7 @@ test('a visit that ends leaves no database open behind it', async () => {
   const closed = vi.spyOn(IDBDatabase.prototype, 'close')
   const visit = browser.visit()
   await visit.loadTypesFromCache(['storage'])
-  await written()
+  await written(browser)
   visit.dispose()
-  await written()
-  expect(closed).toHaveBeenCalledOnce()
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce())
 })

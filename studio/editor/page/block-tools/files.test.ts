@@ -2,7 +2,7 @@ import { Auth } from '#core/session/auth'
 import { ClusterRest } from '#core/cluster/cluster-rest'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { createCluster } from '../../../../packages/dev-cluster/server'
-import { play, tokenFor } from '../../../../packages/dev-cluster/test-client'
+import { ask, play, tokenFor } from '../../../../packages/dev-cluster/test-client'
 import { createBlocks } from '../../ground/blocks'
 import { createLifetime } from '#core/events/lifetime'
 import type { ActionRecord } from '../../model/records'
@@ -29,7 +29,9 @@ test('files that the cluster took, refused, and never answered for', { timeout: 
 
   await play(server.url, 'fail', { method: 'POST', path: '_system/assets/stream', times: 1, delay: 60_000 })
   const slow = handleFiles('files', [new File(['x'], 'slow.csv')])
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  const calls = async () => (await ask(server.url, 'GET', '/dev/calls')).body.calls
+  // Else another file would be the slow one.
+  await vi.waitFor(async () => expect(await calls()).toHaveLength(1))
   expect(names()).toEqual(['older.pdf'])
 
   const prices = new File(['a,b'], 'prices & more.csv', { type: 'text/csv' })
