@@ -33,9 +33,10 @@ it.each([
       if (bout === 1) await editors.reload(windows[1]!)
     }
 
+    // A wire that two edits have left half is mended once no other write can come.
+    if (isApart) await expect.poll(async () => brokenWires(await blueprint.stored())).toEqual([])
     const kept = await blueprint.agreed(windows)
     if (!isApart) return
-    expect(brokenWires(await blueprint.stored())).toEqual([])
     const last = Object.fromEntries(Object.entries(kept).filter(([guid]) => guid in edited))
     expect(differences(pictureOf(Object.values(edited)), last)).toEqual({})
   },
