@@ -71,7 +71,7 @@ export function createEdits(options: EditsOptions) {
       journal.record({ kind, description, step, changes: done })
       changes.forEach(authors.noteEdit)
     }
-    // An undo has a name. What has none is put right by the editor, and is nobody's news.
+    // An undo has a name, and so has what comes back after a crash. The rest the editor puts right: that is nobody's news.
     else if (!description) return true
     const typed = begun && changes.find(({ after }) => after._meta.guid === begun._meta.guid)
     for (const change of changes) news.edit(change === typed ? begun! : change.before, change.after, skipUndo)

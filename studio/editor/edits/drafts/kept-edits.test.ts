@@ -74,6 +74,13 @@ async function crash(): Promise<void> {
   locked.clear()
 }
 
+/** A colleague has written the block. */
+const hear = ({ drafts }: Awaited<ReturnType<typeof open>>, block: ActionRecord): Promise<void> =>
+  drafts.broadcastUnsavedBulk({
+    websocket_id: 'theirs',
+    message: [{ method: 'updated', data: { ...block, blueprint_guid: 'bp' } }],
+  })
+
 async function keptTexts(): Promise<number> {
   const db = await openDB(`kelm-typed-texts-${HOST}`)
   const count = await db.count('texts').catch(() => 0)
@@ -220,6 +227,76 @@ test('of an edit that gave way its author hears whose took its place, and what i
   await crash()
   const { notices: told } = await open([{ ...a, value: 'on another device', modified_user: 'me' }])
   expect(told).toEqual([expect.stringMatching(/^You changed “Orders” since/)])
+
+  const removing = await open([a], { answer: refuse })
+  removing.drafts.updateActionWithData({ ...a, is_removed: true })
+  await removing.drafts.drain()
+  await crash()
+  const { notices: nothing } = await open([{ ...a, label: 'Sales', modified_user: 'ines' }])
+  expect(nothing).toEqual([expect.stringMatching(/^ines changed “Sales” since.* put back\.$/)])
+})
+
+const byInes = { label: 'by ines', in_pins: [beside], modified_user: 'ines' }
+const own = { position: [9, 9] as const, in_pins: [literal] }
+test.each<[name: string, then: ActionRecord, shown: object, told: string[]]>([
+  ['which they took back since', a, { ...own, label: 'Orders' }, []],
+  [
+    'which a third one replaced since, and the own move too',
+    { ...a, label: 'by tomas', position: [5, 5], modified_user: 'tomas' },
+    { label: 'by tomas', position: [5, 5], in_pins: [literal] },
+    [expect.stringMatching(/^tomas changed “by tomas” since, so your last edit of it could not be put back.$/)],
+  ],
+])('an edit comes back without what a colleague did beside it, %s', async (_, then, shown, told) => {
+  const page = await open([a], { answer: refuse })
+  page.drafts.updateActionWithData({ ...a, ...own })
+  await page.drafts.drain()
+  await hear(page, { ...a, ...byInes })
+  expect(page.blocks.records.get('a')).toMatchObject({ position: [9, 9], label: 'by ines', in_pins: [beside, literal] })
+  await crash()
+
+  const next = await open([then])
+  expect([next.blocks.records.get('a'), next.notices]).toMatchObject([shown, told])
+})
+
+test('what a colleague did while a write was on its way does not come back with the edits behind it', async () => {
+  const page = await open([a])
+  let answer = () => {}
+  const answered = new Promise<void>((resolve) => (answer = resolve))
+  page.answer = () => answered
+  page.drafts.updateActionWithData({ ...a, position: [9, 9] })
+  const sent = page.drafts.drain()
+  await hear(page, { ...a, label: 'by ines', modified_user: 'ines' })
+  page.drafts.updateActionWithData({ ...page.blocks.records.get('a')!, value: 'mine' })
+  answer()
+  await sent
+  await crash()
+  const { blocks } = await open([{ ...a, position: [9, 9] }])
+  expect(blocks.records.get('a')).toMatchObject({ label: 'Orders', value: 'mine' })
+})
+
+test('a removal that a colleague has undone since does not come back with a wire that was taken off', async () => {
+  const page = await open(joined, { answer: () => new Promise(() => {}) })
+  page.drafts.updateActions([a, b])
+  const theirs = { ...a, blueprint_guid: 'bp', modified_user: 'ines' }
+  await hear(page, { ...theirs, is_removed: true })
+  expect(page.blocks.records.get('a')).toMatchObject({ is_removed: true })
+  await crash()
+  const { blocks } = await open([theirs, b])
+  expect(blocks.records.get('a')).not.toHaveProperty('is_removed')
+})
+
+test('who had an edit put back hears which text it replaced that came before the cluster had it', async () => {
+  const page = await open([a], { answer: refuse })
+  page.drafts.updateActionWithData({ ...a, value: 'mine' })
+  await page.drafts.drain()
+  await crash()
+
+  const next = await open([a], { isAway: true })
+  await next.drafts.putBackKept(() => Promise.resolve())
+  await hear(next, { ...a, value: 'by ines', modified_user: 'ines' })
+  await next.connect()
+  expect(next.written).toMatchObject([{ value: 'mine' }])
+  expect(next.notices).toEqual([expect.stringMatching(/replaced what ines .* “by ines”/)])
 })
 
 const draft = { ...a, value: 1, note: 'by ines', modified_user: 'me' }

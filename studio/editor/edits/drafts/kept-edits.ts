@@ -7,7 +7,8 @@ import { isOperation, type Changed } from '../journal/take-back'
 import { settingsOf } from '../../model/component-blocks'
 import type { ActionRecord } from '../../model/records'
 import type { UnfinishedBatch } from './asked-blocks'
-import type { Own } from './glossary'
+import type { Joined, Own } from './glossary'
+import { joinEdits } from './join-edits'
 import type { LateWrite } from './late-writes'
 
 export interface KeptEditsOptions {
@@ -37,8 +38,11 @@ interface EditsSchema extends DBSchema {
 }
 
 interface PendingEdit {
-  /** The copies that the cluster may have: the last one that is certain, and those that were sent since. */
-  readonly stored: ActionRecord[]
+  /**
+   * The copies that the cluster may have: the last one that is certain, and those that were sent since. Each with what
+   * others have done to the block meanwhile, so that only the operator's own edit is missing there.
+   */
+  readonly stored: Map<ActionRecord, ActionRecord>
   readonly own: Own
   /** JSON of what was done to the block. */
   readonly operation: string
@@ -173,8 +177,8 @@ export function createKeptEdits({ host, user, username, blueprint, sender }: Kep
     )
   }
 
-  function note(guid: string, stored: ActionRecord[], own: Own): void {
-    const changes = stored.flatMap((copy) => changesOf(copy, own))
+  function note(guid: string, stored: PendingEdit['stored'], own: Own): void {
+    const changes = [...stored.values()].flatMap((copy) => changesOf(copy, own))
     const isChanged = ({ key }: FieldChange) => changes.some((change) => change.key === key)
     const old = earlier.get(guid)?.filter(isChanged) ?? []
     const operation = JSON.stringify({ actionGuid: guid, changes: [...changes, ...old] })
@@ -192,16 +196,28 @@ export function createKeptEdits({ host, user, username, blueprint, sender }: Kep
     edited(changes: Edit['changes']): void {
       for (const { before, after } of changes) {
         const { guid } = after._meta
-        note(guid, pending.get(guid)?.stored ?? [before], after)
+        note(guid, pending.get(guid)?.stored ?? new Map([[before, before]]), after)
       }
       write(changes.map(({ after }) => after._meta.guid))
+    },
+
+    /** The edit has taken in what others did to the block. That is theirs, and never put back from here. */
+    joined(joined: Joined): void {
+      const { guid } = joined._meta
+      const edit = pending.get(guid)
+      if (!edit) return
+      const { stored, own } = edit
+      // Nothing is left of an edit where they have removed the block.
+      if (joined.is_removed && !own.is_removed) pending.delete(guid)
+      else note(guid, new Map([...stored].map(([sent, copy]) => [sent, joinEdits(own, copy, joined)])), joined)
+      write([guid])
     },
 
     /** From now on the cluster may have these copies, whether or not it answers. */
     sent(copies: readonly ActionRecord[]): void {
       for (const copy of copies) {
         const stored = pending.get(copy._meta.guid)?.stored
-        if (stored && !stored.includes(copy)) stored.push(copy)
+        if (stored && !stored.has(copy)) stored.set(copy, copy)
       }
       const name = sender()
       if (name) noteSenders([name])
@@ -212,13 +228,14 @@ export function createKeptEdits({ host, user, username, blueprint, sender }: Kep
       for (const copy of settled) {
         const { guid } = copy._meta
         const { stored, own } = pending.get(guid)!
+        const accepted = stored.get(copy) ?? copy
         // The first copy was with the cluster before, all others were sent.
-        const givenUp = stored.slice(1).filter((sent) => sent !== copy)
+        const givenUp = [...stored.values()].slice(1).filter((sent) => sent !== accepted)
         noteEarlier(
           guid,
-          givenUp.flatMap((sent) => changesOf(sent, copy)),
+          givenUp.flatMap((sent) => changesOf(sent, accepted)),
         )
-        note(guid, [copy], own)
+        note(guid, new Map([[copy, accepted]]), own)
       }
       if (settled.length) write(settled.map(({ _meta }) => _meta.guid))
     },

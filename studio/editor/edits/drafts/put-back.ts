@@ -71,19 +71,23 @@ export function createPutBack(options: PutBackOptions) {
     const { steps, records } = onto(blocks.records, operations)
     const authors = new Map(steps.map(({ actionGuid: guid }) => [guid, blocks.records.get(guid)?.modified_user]))
     const { blocks: changed, stale } = takeBack(steps, records)
-    if (changed.length && !updateActions(changed, { skipUndo: true })) return false
-    const lostOf = ({ actionGuid, changes }: Changed) => {
-      const now = settingsOf(blocks.records.get(actionGuid)!)
-      return changes.filter(({ key, previousValue }) => !isSameValue(now[key], previousValue))
-    }
+    const description = 'Put back last edits'
+    if (changed.length && !updateActions(changed, { description, skipUndo: true })) return false
     const isGone = ({ actionGuid }: Changed) => !blocks.records.has(actionGuid)
     const wasRemoval = ({ changes }: Changed) =>
       changes.some(({ key, previousValue }) => key === 'is_removed' && previousValue)
+    /** The text of the operator that gave way. To remove a block sets none. */
+    function lostText(step: Changed): string | undefined {
+      const now = settingsOf(blocks.records.get(step.actionGuid)!)
+      const isLost = ({ key, previousValue }: FieldChange) =>
+        !OF_THE_CANVAS.test(key) && !isSameValue(now[key], previousValue)
+      const lost = wasRemoval(step) ? [] : step.changes.filter(isLost)
+      return firstText(lost.map(({ previousValue }) => previousValue))
+    }
     for (const step of steps) if (isGone(step) && !wasRemoval(step)) gone.add(step.actionGuid)
     const newer = steps.flatMap((step): [string, News][] => {
       if (isGone(step) || !stale.has(step.actionGuid)) return []
-      const was = firstText(lostOf(step).map(({ key, previousValue }) => !OF_THE_CANVAS.test(key) && previousValue))
-      return [[step.actionGuid, { kind: 'newer', who: authors.get(step.actionGuid), was }]]
+      return [[step.actionGuid, { kind: 'newer', who: authors.get(step.actionGuid), was: lostText(step) }]]
     })
     tellAll(new Map(newer))
     askedBlocks.takeBack(unfinished)

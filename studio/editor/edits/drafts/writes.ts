@@ -50,7 +50,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   blocks: Pick<Blocks, 'records' | 'put' | 'remove'>
   cluster: Pick<Cluster, 'request'>
   validation: ValidationState
-  kept: Pick<KeptEdits, 'edited' | 'sent' | 'accepted' | 'forget'>
+  kept: Pick<KeptEdits, 'edited' | 'joined' | 'sent' | 'accepted' | 'forget'>
   late: Pick<LateWrites, 'cameAs' | 'giveUp' | 'isEmpty' | 'under'>
   journal: Pick<Journal, 'isAsSaved' | 'rebase' | 'savePoint'>
   contributors: Pick<Contributors, 'noteAccepted' | 'noteJoined' | 'noteUndone'>
@@ -370,7 +370,7 @@ export function createWrites(options: WritesOptions) {
     // Also where nothing has changed: the canvas stops showing what a colleague is typing when their text arrives.
     blocks.put([joined])
     if (isChanged) {
-      kept.edited([{ before: theirs, after: joined }])
+      kept.joined(joined)
       if (isOnItsWay(guid)) queue([joined])
       else held.set(guid, joined)
     }
