@@ -69,6 +69,7 @@ export function createDrafts(options: DraftsOptions) {
   const news = createColleagueNews({ ...options, validation, returned })
   const putOff = createPutOff({ ...options, news })
   const left = createLeftWork({ ...options, contributors, news })
+  lifetime.own(blocks.onChange(left.follow))
   const toldEdits = createToldEdits(options)
   const awaited = createAwaitedNews(news, authors, toldEdits)
   const writes = createWrites({

@@ -74,11 +74,11 @@ async function crash(): Promise<void> {
   locked.clear()
 }
 
-/** A colleague has written the block. */
-const hear = ({ drafts }: Awaited<ReturnType<typeof open>>, block: ActionRecord): Promise<void> =>
+/** A colleague has written the block, or reset it. */
+const hear = ({ drafts }: Awaited<ReturnType<typeof open>>, block: ActionRecord, method = 'updated'): Promise<void> =>
   drafts.broadcastUnsavedBulk({
     websocket_id: 'theirs',
-    message: [{ method: 'updated', data: { ...block, blueprint_guid: 'bp' } }],
+    message: [{ method, data: { ...block, blueprint_guid: 'bp' } }],
   })
 
 async function keptTexts(): Promise<number> {
@@ -322,6 +322,22 @@ test.each<[name: string, then: ActionRecord[], told: string | null]>([
 
   const { notices } = await open(then)
   await vi.waitFor(() => expect(notices).toEqual(told ? [expect.stringContaining(told)] : []))
+})
+
+test.each([
+  ['before the page came', a],
+  ['while it was there', draft],
+])('a reset %s is not told again after a crash', async (_, then) => {
+  const first = await open([a])
+  first.drafts.updateActionWithData(draft)
+  await first.drafts.drain()
+  await first.drafts.dispose()
+
+  const second = await open([then])
+  if (then === draft) await hear(second, a, 'undo')
+  expect(second.notices).toHaveLength(1)
+  await crash()
+  expect((await open([a])).notices).toEqual([])
 })
 
 test('edits of somebody who may not edit any more wait, and are not called lost', async () => {

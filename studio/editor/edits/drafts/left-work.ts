@@ -2,6 +2,7 @@ import { ClusterRest } from '#core/cluster/cluster-rest'
 import { scopedStorageKey } from '#core/window/scoped-storage'
 import { hashOf } from '#libs/cluster-color'
 import { isObject } from '#libs/values'
+import type { BlockChange } from '../../ground/blocks'
 import type { Foundation } from '../../ground/foundation'
 import { isSameValue } from '../journal/fields'
 import type { Journal } from '../journal/journal'
@@ -24,6 +25,7 @@ interface LeftBlock {
   /** A short form of the values that they were left with. */
   readonly after?: Readonly<Record<string, number>>
 }
+type LeftBlocks = Readonly<Record<string, LeftBlock>>
 
 const shortForm = (value: unknown): number => hashOf(JSON.stringify(value ?? null))
 
@@ -32,19 +34,35 @@ export function createLeftWork(
   { blocks, isReadOnly, state, username, journal, contributors, news }: LeftWorkOptions,
   storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
 ) {
-  let left: Readonly<Record<string, LeftBlock>> | undefined
+  let left: LeftBlocks | undefined
+  /** What the next page finds, should this one crash. */
+  let remembered: LeftBlocks = {}
   // Read now: when the page is left, the operator may have signed out.
   const [host, user] = [ClusterRest.customHost, username()]
   const key = () => scopedStorageKey(host, `bp_left_${user}_${state.blueprint!._meta.guid}`)
 
-  function recall(): Readonly<Record<string, LeftBlock>> {
+  function recall(): LeftBlocks {
     try {
       const stored: unknown = JSON.parse(storage.getItem(key()) ?? '{}')
       const isLeft = (row: unknown) => isObject(row) && isObject(row.before)
-      return isObject(stored) && Object.values(stored).every(isLeft) ? (stored as Record<string, LeftBlock>) : {}
+      return isObject(stored) && Object.values(stored).every(isLeft) ? (stored as LeftBlocks) : {}
     } catch {
       return {}
     }
+  }
+
+  function remember(work: LeftBlocks): void {
+    remembered = work
+    try {
+      storage.setItem(key(), JSON.stringify(work))
+    } catch {
+      // Without room on this device the next opening tells nothing.
+    }
+  }
+
+  function forget(guids: readonly string[]): void {
+    const over = new Set(guids.filter((guid) => remembered[guid]))
+    if (over.size) remember(Object.fromEntries(Object.entries(remembered).filter(([guid]) => !over.has(guid))))
   }
 
   function newsOfLeft(guid: string, { name, before, after = {} }: LeftBlock): News | null {
@@ -67,8 +85,15 @@ export function createLeftWork(
     newsSince(): ReadonlyMap<string, News | null> {
       // A blueprint in production is shown without anybody's unsaved work.
       if (left || !state.blueprint || isReadOnly.value) return new Map()
-      left = recall()
-      return new Map(Object.entries(left).map(([guid, work]) => [guid, newsOfLeft(guid, work)]))
+      left = remembered = recall()
+      const news = new Map(Object.entries(left).map(([guid, work]) => [guid, newsOfLeft(guid, work)]))
+      forget([...news.keys()].filter((guid) => news.get(guid)))
+      return news
+    },
+
+    /** A draft that was saved, reset or removed while the page was there is no news after a crash. */
+    follow(changes: readonly BlockChange[]): void {
+      if (!state.timelineMode) forget(changes.flatMap(({ guid, after }) => (after?.modified_user ? [] : guid)))
     },
 
     leave(): void {
@@ -86,11 +111,7 @@ export function createLeftWork(
         const name = news.validationName(guid)
         return [guid, { name, before: { ...before, ...earlier?.before }, after: { ...after, ...earlier?.after } }]
       })
-      try {
-        storage.setItem(key(), JSON.stringify(Object.fromEntries(work)))
-      } catch {
-        // Without room on this device the next opening tells nothing.
-      }
+      remember(Object.fromEntries(work))
     },
   }
 }
