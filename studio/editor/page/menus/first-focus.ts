@@ -26,10 +26,10 @@ export function createFirstFocus(page: Document = document) {
   }
   const takeKeyboard = (take: () => void): void => (isComposing(page) ? later(take) : take())
 
-  /** Puts the keyboard into the field for the block's value, unless the operator uses it elsewhere by then. */
+  /** Puts the keyboard into the field for the block's value or for a comment, unless the operator uses it elsewhere by then. */
   function focusFieldAtAction(guid: string, looks = LOOKS): void {
     later(() => {
-      const field = page.getElementById(`input-${guid}`)
+      const field = page.getElementById(`input-${guid}`) ?? page.getElementById(`comment-${guid}`)
       if (!field && looks > 1) focusFieldAtAction(guid, looks - 1)
       else if (field && isKeyboardFree(page)) field.focus({ preventScroll: true })
     })

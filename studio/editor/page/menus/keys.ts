@@ -27,7 +27,9 @@ export type KeysOptions = Pick<Foundation, 'blocks' | 'hub' | 'mayEdit' | 'selec
   layout: Pick<Layout, 'isBusy' | 'isPreviewing' | 'keepLayoutPreview' | 'cancelLayoutPreview'>
   wiring: Pick<Wiring, 'clearHighlight' | 'clearPin' | 'connectByKey' | 'isConnecting'>
   tools: {
-    arranging: Pick<Tools['arranging'], 'groupItems' | 'horizontalAlignItems' | 'spaceItems' | 'verticalAlignItems'>
+    arranging: Pick<Tools['arranging'], 'horizontalAlignItems' | 'spaceItems' | 'verticalAlignItems'> & {
+      groupItems(): unknown
+    }
     explorer: Pick<Tools['explorer'], 'toggleMenu'>
     finder: Pick<Tools['finder'], 'openSearch'>
     sideMenu: Pick<Tools['sideMenu'], 'toggleMenu'>

@@ -26,11 +26,12 @@ async function play(steps: string): Promise<string> {
     lifetime,
     notify: () => void commands.push('told'),
     selection: { activeActions: new Set(), select() {} },
+    onCreated: () => () => {},
     isDue: () => isDue,
     isDrawn: () => isDrawn,
     isDragging: () => false,
     settled: () => settled,
-    focusValue() {},
+    focusField() {},
   })
   function pressed({ key }: KeyboardEvent): void {
     commands.push(key)

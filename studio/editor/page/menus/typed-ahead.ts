@@ -5,11 +5,13 @@ import type { Foundation } from '../../ground/foundation'
 import type { Lifetime } from '#core/events/lifetime'
 import type { Selection } from '../../ground/selection'
 import { createUnseenField, isKeyboardFree } from '../../ground/unseen-field'
+import type { Wiring } from '../../canvas/wiring/wiring'
 import { pressKey, TEXT, type Key } from './press-key'
 
 export interface TypedAheadOptions extends Pick<Foundation, 'notify'> {
   lifetime: Lifetime
   selection: Pick<Selection, 'activeActions' | 'select'>
+  onCreated: Wiring['onCreated']
   /** Whether something has opened, or is about to, that will take the keyboard. */
   isDue(): boolean
   /** Whether the selected block has its element, to which Tab can lead. */
@@ -18,8 +20,8 @@ export interface TypedAheadOptions extends Pick<Foundation, 'notify'> {
   settled(): Promise<void>
   /** Whether the operator holds something with the mouse. */
   isDragging(): boolean
-  /** Puts the keyboard into the field for a block's value, if it has one. */
-  focusValue(guid: string): void
+  /** Puts the keyboard into the first field that these blocks have, if any. */
+  focusField(guids: readonly string[]): void
 }
 
 /** A key to press, or another task that has its turn among the keys. */
@@ -73,7 +75,7 @@ const isTaken = (text: Key): boolean =>
  * wait, and are pressed in their order as soon as the page has reached the place for which each was meant.
  */
 export function createTypedAhead(options: TypedAheadOptions) {
-  const { lifetime, notify, selection, isDue, isDrawn, settled, isDragging, focusValue } = options
+  const { lifetime, notify, selection, onCreated, isDue, isDrawn, settled, isDragging, focusField } = options
   const steps: Step[] = []
   let isRunning = false
   let isPressing = false
@@ -83,12 +85,31 @@ export function createTypedAhead(options: TypedAheadOptions) {
   let typedAt = -Infinity
   const isTyping = () => performance.now() - typedAt < PAUSE_MS
   const pressed = new WeakSet<Event>()
-  /** The element to which the operator has gone with the mouse meanwhile. Keys that are typed there don't wait. */
+  /** The element to which the operator has gone meanwhile. Keys that are typed there don't wait. */
   let place: Element | null = null
+  const isElsewhere = () => isDragging() || (place?.contains(document.activeElement) ?? false)
 
+  /** Blocks that have come since the last wait began. What they ask for takes the keyboard by itself. */
+  const news = new Set<string>()
+  lifetime.own(onCreated(({ _meta }) => void news.add(_meta.guid)))
+
+  /** Notes where the operator is: in a field, a dialog or a menu. A pressed button takes no text. */
+  function findPlace(): void {
+    const holder = document.activeElement!
+    const isNew = news.has(holder.closest('[bp-action-guid]')?.getAttribute('bp-action-guid') ?? '')
+    place = holder.closest('[role="dialog"], [role="menu"]') ?? (holder.matches('button, a') ? null : holder)
+    if (isKeyboardFree() || isNew) place = null
+  }
+
+  /** Whether a block is awaited. Meanwhile only the operator opens anything else. */
+  let isAwaiting = false
   /** Ends the pause when something takes the keyboard: waiting keys come before those that are typed there. */
   let goOn = () => {}
-  lifetime.listen(window, 'focusin', () => goOn())
+  lifetime.listen(window, 'focusin', () => {
+    goOn()
+    // A search that found nothing opens its list again, and ends the wait in the same turn.
+    if (isAwaiting) lifetime.after(0, () => isAwaiting && findPlace())
+  })
   /** Waits for the next frame, since nothing appears before. On a slow computer a frame may take seconds. */
   const pause = () =>
     new Promise<void>((resolve) => {
@@ -165,20 +186,34 @@ export function createTypedAhead(options: TypedAheadOptions) {
     place = null
   }
 
+  /** What new blocks ask for while the operator types elsewhere: it would take the keyboard away from there. */
+  const questions: (() => void)[] = []
+  const whenBack = (ask: () => void): void => void (isElsewhere() ? questions.push(ask) : ask())
+
   /** Lets all keys wait until a block has come, and then go to it. Null: no block came. */
   function waitFor(coming: Promise<string | null | void>): void {
     async function wait(): Promise<void> {
+      news.clear()
+      // A menu that was opened by key gives the keyboard back to a pin or a button, which takes no text.
+      await nextTick()
+      if (!isTaken(TEXT)) catcher.begin()
+      isAwaiting = true
       const guid = await coming
+      isAwaiting = false
       typedAt = performance.now()
       if (guid === null) return dropKeys()
       isTextDue = Boolean(guid)
       await opened()
-      const isElsewhere = () => isDragging() || place?.contains(document.activeElement)
-      if (!isElsewhere()) return
+      isAwaiting = true
       while (isElsewhere()) await pause()
-      if (!guid || !steps.length) return
-      selection.select([guid])
-      focusValue(guid)
+      isAwaiting = false
+      const asked = questions.splice(0)
+      for (const ask of asked) ask()
+      if (!guid || !steps.length || isTaken(TEXT)) return
+      // What the operator has left may have given the keyboard back to the button that had opened it.
+      catcher.begin()
+      if (!selectedNow().some((selected) => news.has(selected))) selection.select([guid])
+      if (!asked.length) focusField([guid, ...news])
     }
     // The unseen field takes the keyboard at once, since the next key may be an accent.
     catchTexts()
@@ -237,7 +272,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     const isClick = button === 0 && Math.hypot(clientX - before.x, clientY - before.y) < CLICK_REACH
     if (!isRunning || (isClick && isSecond)) return
     await nextTick()
-    place = isKeyboardFree() ? null : (document.activeElement!.closest('[role="dialog"]') ?? document.activeElement)
+    findPlace()
     if (place) return
     isTextDue = false
     catchTexts()
@@ -246,7 +281,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     // The new selection has its turn among the keys: those after it are meant for it.
     steps.push(() => {
       // The popup of the new block is there by now. A press on the free canvas, before it was, led to nothing else.
-      if (!selected.length && document.activeElement?.closest('[role="dialog"]')) return
+      if (isElsewhere() || (!selected.length && document.activeElement?.closest('[role="dialog"]'))) return
       ;(document.activeElement as HTMLElement).blur()
       selection.select(selected)
     })
@@ -257,5 +292,5 @@ export function createTypedAhead(options: TypedAheadOptions) {
     lifetime.listen(window, type, () => void (typedAt = -Infinity), { capture: true })
   lifetime.listen(window, 'pointerup', pointerup)
 
-  return { waitFor }
+  return { waitFor, whenBack }
 }
