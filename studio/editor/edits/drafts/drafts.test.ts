@@ -1349,6 +1349,19 @@ test.each<[does: string, mine: Partial<ActionRecord>, theirs: Partial<ActionReco
   ])
 })
 
+test('a block whose removal was undone stays, though the cluster refuses that at first', async () => {
+  const { blocks, drafts, requests, undo } = setUp()
+  drafts.updateActionWithData({ ...blocks.records.get('a')!, is_removed: true })
+  await pass()
+  await requests[0]!.answer()
+  undo.undoRecent()
+  await pass()
+  await requests[1]!.fail(refusal('a'))
+  void drafts.retryHeldWrites()
+  await pass()
+  expect([requests.length, blocks.records.get('a')!.is_removed]).toEqual([3, undefined])
+})
+
 test('to undo an edit does not bring a block back that a colleague has removed since', async () => {
   const { blocks, edit, hear, notices, requests, undo } = setUp()
   edit('a', 'mine')

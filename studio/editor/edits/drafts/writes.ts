@@ -267,8 +267,9 @@ export function createWrites(options: WritesOptions) {
 
   /** The same, or others have removed the block, which only the refused edit had kept. */
   function isLeftToOthers(own: Own): boolean {
-    const isRemoved = stored.copyOf(own._meta.guid)?.is_removed
-    return isAsStored(isRemoved ? { ...own, is_removed: true } : own)
+    const copy = stored.copyOf(own._meta.guid)
+    const isRemovedByOthers = copy?.is_removed && copy.modified_user !== username()
+    return isAsStored(isRemovedByOthers ? { ...own, is_removed: true } : own)
   }
 
   /** Ends edits of which nothing is left. */
