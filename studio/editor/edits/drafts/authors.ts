@@ -30,8 +30,8 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
    * whole, with what others did to it.
    */
   const ownEdits = new Map<string, readonly OwnEdit[]>()
-  /** Those of the draft before, which was saved or reset. */
-  const earlierEdits = new Map<string, readonly OwnEdit[]>()
+  /** What they had set in drafts that were saved or reset: of each field as in the last draft in which they set it. */
+  const earlierValues = new Map<string, readonly FieldChange[]>()
   /** Removed blocks as they stood before: a removal takes the wires off, too. */
   const standing = new Map<string, ActionRecord>()
   /** Blocks that the operator has removed, and that left the canvas when this was saved. */
@@ -40,6 +40,15 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
   function noteEdit(edit: OwnEdit): void {
     const { guid } = edit.after._meta
     ownEdits.set(guid, [...(ownEdits.get(guid) ?? []), edit].slice(-OWN_EDITS))
+  }
+  const valuesSetIn = (guid: string): FieldChange[] =>
+    (ownEdits.get(guid) ?? []).flatMap(({ before, after }) => setValues(before, after))
+
+  function endDraft(guid: string): void {
+    const values = valuesSetIn(guid)
+    const isLeft = ({ key }: FieldChange) => !values.some((value) => value.key === key)
+    if (values.length) earlierValues.set(guid, [...(earlierValues.get(guid) ?? []).filter(isLeft), ...values])
+    ownEdits.delete(guid)
   }
 
   const dispose = blocks.onChange((changes) => {
@@ -55,8 +64,7 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
         handedOn.set(guid, [...(handedOn.get(guid) ?? []), before].slice(-HANDED_ON))
       if (!user) {
         savedOf.set(guid, before?.modified_user)
-        if (ownEdits.has(guid)) earlierEdits.set(guid, ownEdits.get(guid)!)
-        ownEdits.delete(guid)
+        endDraft(guid)
       } else if (!before && contributors.namesOf(guid).join() === username()) {
         // Where others have worked on it too, nobody knows who has set what.
         noteEdit({ after })
@@ -80,8 +88,7 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
     noteEdit,
     /** Whether the operator has set this value of the block, and not only written it along. */
     hasSet(guid: string, { key, newValue }: FieldChange): boolean {
-      const edits = [...(earlierEdits.get(guid) ?? []), ...(ownEdits.get(guid) ?? [])]
-      const values = edits.flatMap(({ before, after }) => setValues(before, after))
+      const values = [...(earlierValues.get(guid) ?? []), ...valuesSetIn(guid)]
       return values.some((value) => value.key === key && isSameValue(value.newValue, newValue))
     },
     /** Whether the operator has changed the draft's wires, and nothing else of it. */

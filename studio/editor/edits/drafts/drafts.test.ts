@@ -1019,6 +1019,20 @@ test('whose draft a return to a snapshot has saved, since it held that, hears so
   expect(notices).toEqual([expect.stringMatching(/^tomas saved “value_default”/)])
 })
 
+test('who has saved a text hears that a return to a snapshot lacks it, also after they have saved more', async () => {
+  const { blocks, drafts, hear, notices, requests } = setUp()
+  for (const fields of [{ value: 'mine' }, { position: [64, 64] as const }]) {
+    drafts.updateActionWithData({ ...blocks.records.get('a')!, ...fields })
+    await pass()
+    await requests.at(-1)!.answer()
+    const { modified_user: _, ...saved } = blocks.records.get('a')!
+    await hear('updated', 'system', saved)
+  }
+  await hear('updated', 'system', block('a'))
+  await requests.at(-1)!.answer([savedBy('ines', 'a')])
+  expect(notices).toEqual([expect.stringMatching(/^ines went back .* “mine”$/)])
+})
+
 test('a save right after a layout, which the cluster writes itself, is no return to a snapshot', async () => {
   const { blocks, edit, hear, notices, requests } = setUp()
   edit('a', 'mine')
