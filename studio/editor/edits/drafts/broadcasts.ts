@@ -167,11 +167,13 @@ export function createBroadcasts(options: BroadcastsOptions) {
     return before!.length === after!.length && before!.every((entry) => isIn(after!, entry))
   }
 
+  /** Against this device's old copy nothing can be told. What is lost since then is told when the blocks are there. */
+  const canBeNews = (source: Source) => (source === 'colleague' || source === 'cluster') && !state.servingFromCache
+
   /** What the operator has to hear of a change that comes to the canvas. */
   function newsOfShown(change: HeardChange, source: Source): News | null {
     const { guid, block } = change
-    // Against this device's old copy nothing can be told. What is lost since then is told when the blocks are there.
-    if ((source !== 'colleague' && source !== 'cluster') || state.servingFromCache) return null
+    if (!canBeNews(source)) return null
     const shown = blocks.records.get(guid)
     if (change.method === 'undo' && shown && block && isSpared(shown, block)) return null
     // The canvas may show edits that a colleague is about to write back, and places that the cluster has found itself.
@@ -185,6 +187,19 @@ export function createBroadcasts(options: BroadcastsOptions) {
     // A colleague edited the block at the moment in which its removal was saved.
     const isBack = block && source === 'colleague' && authors.hasRemoved(guid)
     return isBack ? { kind: 'stays', who: block.modified_user, name: news.nameOf(block) } : null
+  }
+
+  /** The pending edit takes the change in, and stays. Of the operator's other work there they hear what is lost. */
+  function joinPending(change: HeardChange, source: Source, writer: unknown): News | null {
+    const { guid } = change
+    const block = change.block!
+    const [foreign, shown, stored] = [foreignChange(change, source), blocks.records.get(guid), writes.storedCopy(guid)]
+    writes.joinPending(block, writer)
+    const joined = blocks.records.get(guid)
+    if (!shown || !joined || !canBeNews(source)) return null
+    const found = newsOf(foreign, shown, { ...joined, modified_user: block.modified_user })
+    if (!found?.was) return null
+    return { ...found, isRest: true, ...(found.kind === 'reset' && { who: stored?.modified_user }) }
   }
 
   function isStillShown(theirs: Theirs): boolean {
@@ -250,7 +265,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
           askedBlocks.putOff(block!)
           continue
         case 'joined':
-          writes.joinPending(block!, writer)
+          told.set(guid, joinPending(change, source, writer))
           continue
         case 'shown': {
           // A reset is no write, and is told as what it is.

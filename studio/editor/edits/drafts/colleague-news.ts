@@ -30,8 +30,12 @@ const NEWS = {
   removed: (who: string, what: string) => `${who} removed ${what}, which you had worked on. An edit keeps it.`,
   gone: (who: string, what: string) => `${who} removed ${what}, which you had worked on.`,
   saved: (who: string, what: string) => `${who} saved ${what}, which you had worked on too.`,
-  reset: (who: string, what: string) =>
-    `${who} reset ${what}, which you had worked on too. All unsaved changes there are gone.`,
+  reset: (who: string, what: string, isRest?: boolean) => {
+    const lost = isRest
+      ? 'Your last edit there stays, but what was unsaved before it is'
+      : 'All unsaved changes there are'
+    return `${who} reset ${what}, which you had worked on too. ${lost} gone.`
+  },
   unheard: (_: string, what: string) =>
     `While there was no connection ${what}, which you had worked on, was changed back or removed.`,
   away: (_: string, what: string) =>
@@ -75,6 +79,8 @@ export interface News {
   readonly was?: string
   /** What `who` hears of the same. */
   readonly tells?: Kind
+  /** The last edit is still pending, and stays: only what the operator had done before it is lost. */
+  readonly isRest?: boolean
   /** It is only true where the last save of the block was a return to a snapshot. */
   readonly ifReturned?: boolean
 }
@@ -250,7 +256,7 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
   }
 
   function tell(told: readonly Told[]): void {
-    const [, { kind, who = SOMEBODY, name: first, tells }] = told[0]!
+    const [, { kind, who = SOMEBODY, name: first, tells, isRest }] = told[0]!
     if ((tells || kind === 'saved') && who === username()) return
     if (tells) tellColleague(who, tells, told)
     // The operator may have done it in another window, or on another device.
@@ -259,13 +265,13 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
       // Of what is held, or couldn't be put back, it is known that it was the operator's.
       const isOwn = kind === 'newer' || validation.held.has(guid)
       const text = isOwn ? undefined : NEWS[kind](by, 'this block')
-      if (LOSSES.includes(kind)) dropChange(validation, { guid, name, by, was, text })
       // Only this value is lost: other edits of the block stay pending.
-      else if (kind === 'overridden') validation.dropped.push({ guid, name, by, was })
+      if (isRest || kind === 'overridden') validation.dropped.push({ guid, name, by, was })
+      else if (LOSSES.includes(kind)) dropChange(validation, { guid, name, by, was, text })
     }
     const what = `“${first}”${told.length > 1 ? ` and ${told.length - 1} more` : ''}`
     const lost = told.flatMap(([, { was }]) => (was ? `“${was}”` : []))
-    const text = [NEWS[kind](by, what), lost.length && `It was: ${lost.join(', ')}`].filter(Boolean).join(' ')
+    const text = [NEWS[kind](by, what, isRest), lost.length && `It was: ${lost.join(', ')}`].filter(Boolean).join(' ')
     const isLoss = lost.length || kind === 'removed' || kind === 'gone'
     const isOverOnceGone = kind === 'removed'
     const id = isLoss ? returned.noteLost(told.map(([guid, { was }]) => ({ guid, was, isOverOnceGone }))) : undefined
@@ -276,7 +282,8 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
   function tellNamed(all: readonly Told[]): void {
     const same = new Map<string, Told[]>()
     for (const one of all) {
-      const key = `${one[1].kind} ${one[1].who} ${one[1].tells}`
+      const { kind, who, tells, isRest } = one[1]
+      const key = `${kind} ${who} ${tells} ${isRest}`
       same.set(key, [...(same.get(key) ?? []), one])
     }
     same.forEach(tell)

@@ -1033,6 +1033,27 @@ test('who has saved a text hears that a return to a snapshot lacks it, also afte
   expect(notices).toEqual([expect.stringMatching(/^ines went back .* “mine”$/)])
 })
 
+test.each<[what: string, isSaved: boolean, method: string, sender: string, told: RegExp]>([
+  ['saved, and a return to a snapshot', true, 'updated', 'system', /^ines went back .* “mine”$/],
+  ['unsaved, and a return to a snapshot', false, 'updated', 'system', /^ines went back .* “mine”$/],
+  ['unsaved, and a reset', false, 'undo', 'theirs', /^ines reset .* last edit there stays.* “mine”$/],
+])('a refused move stays, and who has set a text there hears that it is gone: %s', async (...row) => {
+  const [, isSaved, method, sender, told] = row
+  const { blocks, drafts, edit, hear, notices, requests } = setUp()
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  if (isSaved) await hear('updated', 'system', block('a', { value: 'mine' }))
+  else await hear('updated', 'theirs', block('a', { value: 'mine', label: 'hers', modified_user: 'ines' }))
+  drafts.updateActionWithData({ ...blocks.records.get('a')!, position: [64, 64] })
+  await pass()
+  await requests.at(-1)!.fail(refusal('a'))
+  await hear(method, sender, block('a'))
+  if (sender === 'system') await requests.at(-1)!.answer([savedBy('ines', 'a')])
+  expect(notices).toEqual([expect.stringMatching(told)])
+  expect([blocks.records.get('a')!.position, [...drafts.validation.held]]).toEqual([[64, 64], ['a']])
+})
+
 test('a save right after a layout, which the cluster writes itself, is no return to a snapshot', async () => {
   const { blocks, edit, hear, notices, requests } = setUp()
   edit('a', 'mine')
