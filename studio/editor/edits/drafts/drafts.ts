@@ -67,7 +67,7 @@ export function createDrafts(options: DraftsOptions) {
   const returned = createReturnedWork({ ...options, validation })
   lifetime.own(blocks.onChange(returned.follow))
   const news = createColleagueNews({ ...options, validation, returned })
-  const putOff = createPutOff({ ...options, news })
+  const putOff = createPutOff({ ...options, news, returned })
   const left = createLeftWork({ ...options, contributors, news })
   lifetime.own(blocks.onChange(left.follow))
   const toldEdits = createToldEdits(options)

@@ -1,15 +1,17 @@
 import { Logger } from '#core/events/logger'
 import type { Foundation } from '../../ground/foundation'
 import type { ColleagueNews, News } from './colleague-news'
+import type { ReturnedWork } from './returned-work'
 
 const log = new Logger('BlueprintView')
 
 export type PutOffOptions = Pick<Foundation, 'blocks' | 'state'> & {
   news: Pick<ColleagueNews, 'tellAll' | 'validationName'>
+  returned: Pick<ReturnedWork, 'followPutOff'>
 }
 
 /** Puts off what others do while the timeline shows the blocks of another day, until today's are there again. */
-export function createPutOff({ blocks, news, state }: PutOffOptions) {
+export function createPutOff({ blocks, news, returned, state }: PutOffOptions) {
   const deeds: (() => unknown)[] = []
   /** The newest news of each block, while the deeds are done. */
   let toTell: Map<string, News> | undefined
@@ -35,6 +37,7 @@ export function createPutOff({ blocks, news, state }: PutOffOptions) {
           log.error('Could not take in what was put off:', error)
         }
       toTell = undefined
+      returned.followPutOff()
       // A removal that was taken back is no news.
       news.tellAll([...told].filter(([guid, { kind }]) => kind !== 'removed' || blocks.records.get(guid)?.is_removed))
     },

@@ -15,14 +15,14 @@ interface LostWork {
   readonly notice: string
 }
 
-export type ReturnedWorkOptions = Pick<Foundation, 'hub' | 'state'> & { validation: ValidationState }
+export type ReturnedWorkOptions = Pick<Foundation, 'blocks' | 'hub' | 'state'> & { validation: ValidationState }
 
 /** Whether the text stands in this copy of a block, and not in the other one. */
 export const standsOnlyIn = (copy: ActionRecord, other: ActionRecord | undefined, text: string): boolean =>
   setValues(other, copy).some(({ newValue }) => firstText([newValue]) === text)
 
 /** Takes the news of lost work back once that is there again: after an undo, a reset, or typed anew. */
-export function createReturnedWork({ hub, state, validation }: ReturnedWorkOptions) {
+export function createReturnedWork({ blocks, hub, state, validation }: ReturnedWorkOptions) {
   let missing: readonly LostWork[] = []
   let notices = 0
 
@@ -32,6 +32,14 @@ export function createReturnedWork({ hub, state, validation }: ReturnedWorkOptio
     if (after.is_removed) return false
     if (lost.was === undefined) return !before || before.is_removed === true
     return standsOnlyIn(after, before, lost.was)
+  }
+
+  function takeBack(back: readonly LostWork[]): void {
+    missing = missing.filter((lost) => !back.includes(lost))
+    for (const { guid, was, isOverOnceGone, notice } of back) {
+      if (!isOverOnceGone) dismissDropped(validation, guid, was)
+      if (!missing.some((lost) => lost.notice === notice)) hub.emit('notifications:close', { id: notice })
+    }
   }
 
   return {
@@ -45,12 +53,16 @@ export function createReturnedWork({ hub, state, validation }: ReturnedWorkOptio
     follow(changes: readonly BlockChange[]): void {
       // The timeline shows the blocks of another day.
       if (!missing.length || state.timelineMode) return
-      const back = missing.filter((lost) => changes.some((change) => isOver(change, lost)))
-      missing = missing.filter((lost) => !back.includes(lost))
-      for (const { guid, was, isOverOnceGone, notice } of back) {
-        if (!isOverOnceGone) dismissDropped(validation, guid, was)
-        if (!missing.some((lost) => lost.notice === notice)) hub.emit('notifications:close', { id: notice })
+      takeBack(missing.filter((lost) => changes.some((change) => isOver(change, lost))))
+    },
+
+    /** The timeline has closed. A text that was replaced and given back meanwhile has never left today's canvas. */
+    followPutOff(): void {
+      const stands = ({ guid, was }: LostWork) => {
+        const block = blocks.records.get(guid)
+        return was !== undefined && block !== undefined && standsOnlyIn(block, undefined, was)
       }
+      takeBack(missing.filter(stands))
     },
   }
 }

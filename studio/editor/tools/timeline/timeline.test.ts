@@ -169,6 +169,17 @@ test('tells what colleagues did to own work while the past was shown', async () 
   expect([blocks.records.size, drafts.validation.held.size]).toEqual([1, 0])
 })
 
+test('a text of mine that a colleague has replaced and given back while the past was shown is no loss', async () => {
+  const { blocks, drafts, edit, notices, openTimeline, closeTimeline } = setUp()
+  blocks.put([block('c', { value: 0 })])
+  for (const guid of ['b', 'c']) edit(guid, 'mine')
+  await openTimeline()
+  const replaced = ['b', 'c'].map((guid) => ({ guid, was: guid === 'b' ? 'mine' : 'older' }))
+  drafts.broadcastReplaced({ message: { to: 'me', username: 'ines', kind: 'overridden', blocks: replaced } })
+  await closeTimeline()
+  expect([notices.length, drafts.validation.dropped]).toMatchObject([1, [{ guid: 'c', was: 'older' }]])
+})
+
 test('tells of a block that a colleague has removed with a wire of mine', async () => {
   const { blocks, drafts, hear, notices, openTimeline, closeTimeline } = setUp()
   drafts.updateActions([block('a', { value: 'three', out_pins: [wire('b', 'o', 'i')] })])
