@@ -106,9 +106,17 @@ function newsOfMeetings(
   /** Without what the operator has seen, or set, and what others had changed again by then. */
   const unseen = seen.map((copy) => replacedIn(newest, copy))
   const isUnseen = (value: unknown) => unseen.every((values) => values.some((one) => isSameValue(one, value)))
+  /** Their value was reset since, which nobody signs. */
+  const isReset = (meeting: Meeting, key: string) =>
+    met
+      .slice(met.indexOf(meeting) + 1)
+      .some(({ who, theirs }) => !who && !isSameValue(theirs[key], meeting.theirs[key]))
   /** A slow write from here came after a newer one of theirs. Their value soon stands there again. */
-  const givesWay = ({ base, theirs }: Meeting, key: string) =>
-    !isSameValue(base[key], theirs[key]) && isToldAfter(theirs._meta.guid, key, theirs[key], mine[key])
+  function givesWay(meeting: Meeting, key: string): boolean {
+    const { base, theirs } = meeting
+    const isNewer = !isSameValue(base[key], theirs[key]) && isToldAfter(theirs._meta.guid, key, theirs[key], mine[key])
+    return isNewer && !isReset(meeting, key)
+  }
   function replacedBy(meeting: Meeting): unknown[] {
     const isReplaced = (value: FieldChange) => isTheirs(value) && !givesWay(meeting, value.key)
     return replacedIn(meeting.theirs, meeting.base, isReplaced).filter(isUnseen)

@@ -1573,6 +1573,19 @@ test('an edit that a slow write brings after a newer one of a colleague replaces
   expect(notices[1]).toMatch(/^Your edit of .* replaced what ines .* “mine”$/)
 })
 
+test('nor is it lost to the newer one once the colleague has reset that', async () => {
+  const { drafts, edit, hear, notices, requests, told, valueOf } = setUp()
+  edit('a', 'mine')
+  await pass()
+  drafts.toldEdits.hear({ websocket_id: 'mine', message: told[0]!.message })
+  const newer = { guid: 'a', fields: { value: hashOf(JSON.stringify('theirs')) } }
+  drafts.toldEdits.hear({ websocket_id: 'theirs', message: { blocks: [newer] } })
+  await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
+  await hear('undo', 'theirs', block('a'))
+  await requests[0]!.answer()
+  expect([valueOf('a'), notices]).toEqual(['mine', []])
+})
+
 test("an edit that replaces an earlier text of one's own, which a colleague has only brought back, is no news", async () => {
   const { drafts, edit, hear, notices, requests, said } = setUp()
   edit('a', 'earlier')
