@@ -43,6 +43,7 @@ export type BroadcastsOptions = Pick<
     | 'queueChanges'
     | 'stateOf'
     | 'storedCopy'
+    | 'whenJoined'
     | 'writeOf'
     | 'writeOverLate'
   >
@@ -189,17 +190,34 @@ export function createBroadcasts(options: BroadcastsOptions) {
     return isBack ? { kind: 'stays', who: block.modified_user, name: news.nameOf(block) } : null
   }
 
-  /** The pending edit takes the change in, and stays. Of the operator's other work there they hear what is lost. */
+  /** A pending edit has taken theirs in, and stays. Of the operator's other work in the block they hear what is lost. */
+  function newsOfRest(theirs: Theirs, newsOfNext: (next: Theirs) => News | null): News | null {
+    const joined = blocks.records.get(theirs._meta.guid)
+    const found = joined && newsOfNext({ ...joined, modified_user: theirs.modified_user })
+    return found?.was ? { ...found, isRest: true } : null
+  }
+
   function joinPending(change: HeardChange, source: Source, writer: unknown): News | null {
     const { guid } = change
     const block = change.block!
     const [foreign, shown, stored] = [foreignChange(change, source), blocks.records.get(guid), writes.storedCopy(guid)]
     writes.joinPending(block, writer)
-    const joined = blocks.records.get(guid)
-    if (!shown || !joined || !canBeNews(source)) return null
-    const found = newsOf(foreign, shown, { ...joined, modified_user: block.modified_user })
-    if (!found?.was) return null
-    return { ...found, isRest: true, ...(found.kind === 'reset' && { who: stored?.modified_user }) }
+    if (!shown || !canBeNews(source)) return null
+    const found = newsOfRest(block, (next) => newsOf(foreign, shown, next))
+    return found?.kind === 'reset' ? { ...found, who: stored?.modified_user } : found
+  }
+
+  /** The same for what was read after a lost connection, and comes into the pending edits in a moment. */
+  async function tellOfRest(read: ReadonlyMap<string, Theirs>): Promise<void> {
+    const pending = [...read].flatMap(([guid, theirs]) => {
+      const shown = blocks.records.get(guid)
+      return shown && writes.isPending(guid) ? { guid, theirs, shown, known: knownOf(guid) } : []
+    })
+    await writes.whenJoined()
+    const told = pending.map(({ guid, theirs, shown, known }) => {
+      return [guid, newsOfRest(theirs, (next) => newsOfUnheard(known, shown, next))] as const
+    })
+    news.tellAll(told)
   }
 
   function isStillShown(theirs: Theirs): boolean {
@@ -415,6 +433,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
       news.tellAll(lost.filter((one) => !mayBeLate(one)))
       const unsure = lost.filter(mayBeLate)
       onceSettled(() => news.tellAll(unsure.filter(([guid]) => isStillShown(read.get(guid)!))))
+      void tellOfRest(read)
     },
 
     /** This window has taken over the edits of an earlier page, which sent them by this connection. */

@@ -1054,6 +1054,26 @@ test.each<[what: string, isSaved: boolean, method: string, sender: string, told:
   expect([blocks.records.get('a')!.position, [...drafts.validation.held]]).toEqual([[64, 64], ['a']])
 })
 
+test.each([
+  ['was reset', {}, [expect.stringMatching(/no connection .* changed back .* “mine”$/)]],
+  ['is in the draft of a colleague who types over it', { value: 'hers', modified_user: 'ines' }, []],
+  ['stands', { value: 'mine', modified_user: 'me' }, []],
+])('who has edited a block without a connection hears what became of an earlier text there: it %s', async (...row) => {
+  const [, fields, told] = row
+  const { blocks, drafts, edit, hub, journal, notices, requests } = setUp()
+  journal.savePoint.put(block('a'))
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  hub.emit('connection:state', 'closed')
+  drafts.updateActionWithData({ ...blocks.records.get('a')!, position: [64, 64] })
+  hub.emit('connection:socket:changed', 'mine', 'mine again')
+  hub.emit('connection:state', 'open')
+  void drafts.readBetweenWrites(async () => [block('a', fields), block('b'), block('c')])
+  await pass(20_000)
+  expect([blocks.records.get('a')!.position, notices]).toEqual([[64, 64], told])
+})
+
 test('a save right after a layout, which the cluster writes itself, is no return to a snapshot', async () => {
   const { blocks, edit, hear, notices, requests } = setUp()
   edit('a', 'mine')

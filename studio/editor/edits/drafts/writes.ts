@@ -502,6 +502,8 @@ export function createWrites(options: WritesOptions) {
     writeOf: (guid: string): number | undefined => writeOf.get(guid),
 
     joinPending,
+    /** Ends once pending edits have taken in what was read just now. */
+    whenJoined: (): Promise<void> => last,
     /** These blocks are gone, and with them what was refused here: to remove them. */
     noteGone: (gone: readonly ActionRecord[]): void =>
       settleUndone(gone.filter(({ _meta, is_removed }) => is_removed && validation.held.has(_meta.guid))),
