@@ -20,6 +20,10 @@ const play = (events: readonly NewEvent[]) => {
 
 const asked: NewEvent = { type: 'user-message', id: null, text: 'The job', queued: false }
 const tool = (name: string): NewEvent => ({ type: 'tool-started', id: name, tool: name })
+const publish = (ok: boolean): NewEvent[] => {
+  const step = { id: 'publish', tool: 'publish_staged', blueprint: A }
+  return [{ type: 'tool-started', ...step }, { type: 'tool-finished', ...step, ok, ms: 1 }, { type: 'studio-run-done' }]
+}
 const done: NewEvent = { type: 'turn-done', ok: true, stopped: false }
 const ended: NewEvent = { type: 'conversation-ended' }
 const question = { type: 'approval-needed', approval: { id: 'q', kind: 'call' } } as NewEvent
@@ -101,6 +105,30 @@ test.each<[string, Helper, line: string, buttons: string[], chips?: string[]]>([
     ['View draft', 'Publish'],
     ['shared', 'ready'],
   ],
+  [
+    'its draft could not be published',
+    { events: [asked, done, ...publish(false)], end: changed(A) },
+    'The publish failed. Its steps say why.',
+    ['View draft', 'Publish'],
+    ['not published'],
+  ],
+  [
+    'its draft is being published once more',
+    { events: [asked, done, ...publish(false)], end: changed(A), isPublishing: true },
+    'Getting ready to publish',
+    ['View draft', 'Publish'],
+    ['ready'],
+  ],
+  [
+    'it has changed again what could not be published',
+    {
+      events: [asked, ...publish(false), { type: 'tool-started', id: 'stage', tool: 'stage_flow', blueprint: A }, done],
+      end: changed(A),
+    },
+    '1 blueprint changed',
+    ['View draft', 'Publish'],
+    ['ready'],
+  ],
   ['all is published', { end: { ...changed(), published: [A] } }, 'Published', ['Open'], ['published']],
   ['it asks instead', { end: { state: 'question', answer: 'Now?' } }, 'No change made. Question for you.', ['Open']],
   [
@@ -165,9 +193,9 @@ test('a press that was meant for "Stop all" publishes nothing', async () => {
   expect(onPublish).toHaveBeenCalledOnce()
 })
 
-test('what came of a publish is told under all lanes, since it may be about any of them', async () => {
+test('what came of "Publish all" is told under all lanes', async () => {
   const { props, textsOf } = await draw({ end: changed(A) }, { end: changed(B) }, { end: { state: 'stopped' } })
-  press('Publish', 1)
+  press('Publish all two', 1)
   props.note = 'Nothing was published.'
   await nextTick()
   expect(textsOf('[role=status]')).toEqual([props.note])

@@ -1,7 +1,7 @@
 import { DRAFT_GONE, type LaneState } from '#libs/assistant/events'
 import type { Lane, Transcript } from '../transcript/items'
 import { laneUnpublished } from '../transcript/lanes'
-import { toolKindLabel } from '../transcript/tool-sentences'
+import { publishes, toolKindLabel } from '../transcript/tool-sentences'
 import { ASKING, workLine } from '../transcript/work-texts'
 
 export interface LaneView {
@@ -51,6 +51,16 @@ function changedLine({ shared, badge, result }: Lane, drafts: number): string {
   return result?.tested ? `${changed}, tested` : changed
 }
 
+/** The last step on one of these drafts was a publish that failed. */
+function hasFailedPublish(transcript: Transcript | null, drafts: readonly string[]): boolean {
+  const log = (transcript?.items ?? []).flatMap((item) => (item.kind === 'work' ? item.log : []))
+  const steps = log.filter((entry) => entry.type === 'step')
+  return drafts.some((guid) => {
+    const last = steps.findLast(({ blueprint }) => blueprint === guid)
+    return last?.outcome === 'failed' && publishes(last.tool)
+  })
+}
+
 /** Where a helper is. Its own transcript knows more than its last result: it may have got another message since. */
 export function laneView(lane: Lane, transcript: Transcript | null, isPublishing = false): LaneView {
   const chips: LaneView['chips'] = lane.shared ? [{ text: 'shared', tone: 'join' }] : []
@@ -75,10 +85,19 @@ export function laneView(lane: Lane, transcript: Transcript | null, isPublishing
   if (state === 'published' || (state === 'changed' && !drafts.length))
     return { ...settled, state: 'published', line: 'Published', chips: [...chips, { text: 'published', tone: 'ok' }] }
   if (state === 'changed') {
-    const ready = { text: 'ready', tone: 'ok' } as const
+    const hasFailed = !isPublishing && hasFailedPublish(transcript, drafts)
+    const chip = hasFailed
+      ? ({ text: 'not published', tone: 'wait' } as const)
+      : ({ text: 'ready', tone: 'ok' } as const)
     // The draft is read before the operator is asked, which takes long on a slow cluster.
     const line = isPublishing ? 'Getting ready to publish' : changedLine(lane, drafts.length)
-    return { ...settled, state, line, chips: [...chips, ready], drafts }
+    return {
+      ...settled,
+      state,
+      line: hasFailed ? 'The publish failed. Its steps say why.' : line,
+      chips: [...chips, chip],
+      drafts,
+    }
   }
   if (state === 'question' && draftGone) return { ...settled, state, line: DRAFT_GONE }
   if (state === 'question')
