@@ -201,3 +201,15 @@ test('what came of "Publish all" is told under all lanes', async () => {
   expect(textsOf('[role=status]')).toEqual([props.note])
   expect(document.querySelector('.lanes')!.lastElementChild!.textContent).toBe(props.note)
 })
+
+test.each([
+  ['nothing is', [], ' Nothing is live until you publish.'],
+  ['one is', [A], ' The rest is not live until you publish.'],
+  ['all are', [A, B], ''],
+])('the summary goes on saying what is live: %s', async (_name, published, end) => {
+  const { props, textsOf } = await draw({ end: { ...changed(A, B), published } })
+  const said = 'Its helper wrote: “Which one?”'
+  props.block = { ...props.block, summary: `${said} Nothing is live until you publish.` }
+  await nextTick()
+  expect(textsOf('.summary')).toEqual([said + end])
+})

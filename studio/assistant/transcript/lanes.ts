@@ -78,3 +78,11 @@ export const lanesToPublish = ({ lanes }: Pick<Item<'lanes'>, 'lanes'>, excluded
   lanes
     .filter((lane) => lane.result?.state === 'changed' && laneUnpublished(lane).length && !excluded?.(lane.id))
     .map(({ id }) => id)
+
+/** What came of the helpers. The host has written it when they ended, so its last sentence follows what is live since. */
+export function laneSummary({ lanes, summary }: Pick<Item<'lanes'>, 'lanes' | 'summary'>): string {
+  const hasDraft = lanes.some((lane) => laneUnpublished(lane).length)
+  const isLive = lanes.some(({ published }) => published.length)
+  const now = isLive ? ' The rest is not live until you publish.' : '$&'
+  return (summary ?? '').replace(/ (Nothing is|The rest is not) live until you publish\.$/, hasDraft ? now : '')
+}
