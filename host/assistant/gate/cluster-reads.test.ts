@@ -35,3 +35,25 @@ test('a run for real is held to the blocks of all blueprints that it calls, howe
   blueprints[mail] = [{ ...send, to: 'Bo' }]
   expect(await read()).not.toEqual(judged)
 })
+
+test('blocks are called as on the canvas: by their label, or by the name of their type', async () => {
+  const blocks = [
+    { _meta: { guid: 'a' }, type: 'value_default', label: 'Greeting', unsaved: { label: 'Hello' } },
+    { _meta: { guid: 'b' }, type: 'value_default' },
+    { _meta: { guid: 'c' }, type: 'older_block' },
+    { _meta: { guid: 'd' }, type: 'value_default', label: 'Not asked for' },
+  ]
+  const answers: Record<string, object> = {
+    get_blueprint_actions: { actions: blocks },
+    get_block_schema: { schemas: [{ type: 'value_default', text: 'text' }] },
+  }
+  const { blockNames } = createClusterReads({
+    agentHost: { callTool: async (_cluster, name) => textResult(JSON.stringify(answers[name])) },
+    workspaceFor: () => '/nowhere',
+    usernameOf: () => null,
+  })
+  const names = () => blockNames({ conversation: 'conv-1', cluster: 'a.example' }, guid('a'), ['a', 'b', 'c'], true)
+  expect(await names()).toBe('Hello, Text, Older block')
+  delete answers.get_block_schema
+  expect(await names()).toBe('Hello, Value default, Older block')
+})

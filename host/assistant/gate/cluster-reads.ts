@@ -31,6 +31,9 @@ export interface OwnCounts extends PublishCounts {
   gone: boolean
 }
 
+const NOTHING: Record<string, unknown> = {}
+const capitalized = (name: string): string => name.charAt(0).toUpperCase() + name.slice(1)
+
 /** What the gate decides by is read from the cluster, as the conversation itself sees it, and never told by a model. */
 export function createClusterReads({
   agentHost,
@@ -82,11 +85,15 @@ export function createClusterReads({
 
     async blockNames(grant, blueprint, blocks, areDrafts) {
       const { actions } = await blocksOf(grant, blueprint)
-      const own = recordsIn(actions).filter(({ _meta }) => isObject(_meta) && blocks.includes(_meta.guid))
-      return own
+      const own = recordsIn(actions)
+        .filter(({ _meta }) => isObject(_meta) && blocks.includes(_meta.guid))
         .map((block) => (areDrafts ? { ...block, ...fieldsOf(block.unsaved) } : block))
-        .map(({ label, event, type }) => textOf(label) || textOf(event) || textOf(type).replaceAll('_', ' '))
-        .join(', ')
+      const givenName = ({ label, event }: Record<string, unknown>) => textOf(label) || textOf(event)
+      const types = own.filter((block) => !givenName(block)).map(({ type }) => textOf(type))
+      const { schemas } = types.length ? await ask(grant, 'get_block_schema', { types }).catch(() => NOTHING) : NOTHING
+      const titles = new Map(recordsIn(schemas).map(({ type, text }) => [type, textOf(text)]))
+      const typeName = ({ type }: Record<string, unknown>) => titles.get(type) || textOf(type).replaceAll('_', ' ')
+      return own.map((block) => givenName(block) || capitalized(typeName(block))).join(', ')
     },
 
     async draftOf(grant, blueprint): Promise<Draft> {
