@@ -13,13 +13,10 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-const lane = (id: string, drafts: string[]) =>
-  ({ id, result: { changed: drafts.map((guid) => ({ guid })) }, published: [] as string[] }) as unknown as Lane
-
 test.each([
   { published: 0, mayPublish: false, note: 'Nothing was published. Your account may not publish blueprints.' },
   { published: 1, mayPublish: true, note: '1 published, 1 not. Open a helper to see why.' },
-])('what "Publish all" left is told until the next try, or until it is published: $note', async (given) => {
+])('what was not published is told for some seconds, until the next try: $note', async (given) => {
   vi.useFakeTimers()
   vi.spyOn(Auth, 'hasAccessTo').mockReturnValue(given.mayPublish)
   const answers = { assistantPublishLanes: { ok: true as const, published: given.published, failed: 1 } }
@@ -28,19 +25,18 @@ test.each([
   const lifetime = createLifetime()
   const conversations = { open: vi.fn(), title: computed(() => '') }
   const lanes = createLanes({ cluster: 'a.example', thread: createThread(), conversations, lifetime })
-  const shown = [lane('one', []), lane('two', ['orders'])]
-  const note = () => lanes.noteOn({ lanes: shown })
+  const note = () => lanes.noteOn({ lanes: [{ id: 'one' } as Lane] })
 
-  await lanes.publish(['one', 'two'])
-  await vi.advanceTimersByTimeAsync(60_000)
+  await lanes.publish(['one'])
   expect(note()).toBe(given.note)
+  await vi.advanceTimersByTimeAsync(7000)
   script.manners.assistantPublishLanes = 2000
-  const again = lanes.publish(['one', 'two'])
+  const again = lanes.publish(['one'])
   expect(note()).toBe('')
   await vi.advanceTimersByTimeAsync(2000)
   await again
   expect(note()).toBe(given.note)
-  shown[1]!.published.push('orders')
+  await vi.advanceTimersByTimeAsync(8000)
   expect(note()).toBe('')
   lifetime.dispose()
 })

@@ -4,14 +4,13 @@ import { Auth } from '#core/session/auth'
 import { assistantCheckLanes, assistantPublishLanes } from '#core/window/desktop'
 import { shallowRef } from 'vue'
 import type { Item } from '../transcript/items'
-import { laneUnpublished } from '../transcript/lanes'
 import type { Conversations } from './conversations'
 import { createDraftLook } from './draft-look'
 import { createTalk } from './talk'
 import type { Thread } from './thread'
 
 const NOTE_MS = 8000
-const NO_NOTE = { text: '', helpers: [] as readonly string[], hasFailed: false }
+const NO_NOTE = { text: '', helpers: [] as readonly string[] }
 
 function outcomeOf(answer: PublishOutcome): string {
   if (answer.ok) {
@@ -52,12 +51,9 @@ export function createLanes({
   return {
     check,
     publishing: publishing as Readonly<typeof publishing>,
-    /** What came of "Publish all", where its helpers are shown. A failure is told until they have no draft any more. */
-    noteOn({ lanes }: Pick<Item<'lanes'>, 'lanes'>): string {
-      const { text, helpers, hasFailed } = note.value
-      const own = lanes.filter(({ id }) => helpers.includes(id))
-      return own.some((lane) => !hasFailed || laneUnpublished(lane).length) ? text : ''
-    },
+    /** A line about the last publish, for some seconds, where its helpers are shown. */
+    noteOn: ({ lanes }: Pick<Item<'lanes'>, 'lanes'>): string =>
+      lanes.some(({ id }) => note.value.helpers.includes(id)) ? note.value.text : '',
     /** Shows a helper's own conversation. It goes on growing with its events. */
     open(id: string): void {
       const talk = thread.talk.value
@@ -86,10 +82,8 @@ export function createLanes({
       publishing.value = new Set([...publishing.value].filter((id) => !helpers.includes(id)))
       check()
       forgetNote()
-      // The row of a single helper tells it.
-      if (helpers.length === 1) return
-      note.value = { text: outcomeOf(answer), helpers, hasFailed: answer.ok }
-      if (!answer.ok) stopNote = lifetime.after(NOTE_MS, forgetNote)
+      note.value = { text: outcomeOf(answer), helpers }
+      stopNote = lifetime.after(NOTE_MS, forgetNote)
     },
   }
 }
