@@ -163,7 +163,7 @@ function guard(binding: string, nameOf: typeof keyName, menuFor: typeof fieldMen
         if (document.readyState === 'loading') addEventListener('DOMContentLoaded', () => drawButton(button))
         else drawButton(button)
       },
-      /** Asks as the browser would on leaving, but shows nothing. Without a reason in words it is empty. */
+      /** Asks as the browser would on leaving, but shows nothing. Empty: the page gives no reason. Null: it may go. */
       reasonToStay() {
         const event = document.createEvent('BeforeUnloadEvent') as BeforeUnloadEvent
         event.initEvent('beforeunload', false, true)

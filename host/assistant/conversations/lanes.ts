@@ -160,7 +160,10 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
     records.setLane(cluster, helper, { drafts, lost })
   }
 
-  /** The operator or a colleague may have ended by hand what an idle helper has left, or removed or restored its place. */
+  /**
+   * The operator or a colleague may have ended by hand what an idle helper has left, or removed or restored its
+   * blueprint.
+   */
   async function lookAt(cluster: string, helper: string): Promise<void> {
     const looked = leftIn(records.lane(cluster, helper))
     const counts = await countsOn(cluster, helper, looked)
@@ -175,8 +178,8 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
     if (String(drafts) === String(lane.drafts)) return
     const draftGone = !changed.length
     const before = lane.state ?? 'stopped'
-    const [from, to] = draftGone ? (['changed', 'question'] as const) : (['question', 'changed'] as const)
-    const state = before === from ? to : before
+    const now = draftGone ? 'question' : 'changed'
+    const state: LaneState = before === 'changed' || before === 'question' ? now : before
     records.setLane(cluster, helper, { drafts, lost, draftGone, state })
     const result = { state, changed, draftGone, tested: false, answer: lane.answer }
     emit(cluster, lane.lead, { type: 'lane-ended', helper, ...result, published: [] })

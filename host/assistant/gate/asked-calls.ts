@@ -75,8 +75,8 @@ export function createAskedCalls(options: AskedCallOptions) {
   async function questionOf(call: GateCall, draft: Draft | null): Promise<Omit<Question, 'digest'>> {
     const { grant, name, args, blueprint, reason, outside, adopted } = call
     if (!draft) {
-      // Without a start in the call, the blueprint has only one.
       const blocks = adopted ?? (name === 'run_production' ? startsOf(args) : [])
+      // Without a start in the call, the blueprint has only one.
       const named =
         blueprint && blocks.length ? await blockNames(grant, blueprint, blocks, adopted !== null).catch(() => '') : ''
       const facts = { tool: name, blueprint, reason, outside, [adopted ? 'blocks' : 'starts']: oneLine(named, 200) }

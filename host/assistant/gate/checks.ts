@@ -201,10 +201,11 @@ export function createChecks(options: CheckOptions) {
     // Nor may it use up what the next turn is allowed.
     runs.refuseStopped(call)
     const judged = plans.check(grant.conversation, { name, cls, blueprintGuid: blueprint, args, outbound })
-    if (judged.verdict === 'allow' && !adopted)
+    if (judged.verdict === 'allow') {
+      // The plan is about this conversation's work: what another one has left is discarded only with a yes to that.
+      if (adopted) return askedCalls.askAndRun(call, false)
       return runs.run(grant, call.requestWith(call.sentArgs(cls === LIVE), call.lastLook))
-    // The plan is about this conversation's work: what another one has left is discarded only with a yes to that.
-    if (judged.verdict === 'allow') return askedCalls.askAndRun(call, false)
+    }
     if (judged.verdict === 'publish') {
       const isGranted = !adopted && plans.usePublishGrant(grant.conversation, blueprint)
       return isGranted ? askedCalls.runGranted(call) : askedCalls.askAndRun(call, true)

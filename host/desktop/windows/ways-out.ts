@@ -24,7 +24,7 @@ export function createWaysOut({ dialogs, openExternal, openLink, onStayed, log }
       now = await askAgain()
       if (now !== reason) over.abort()
     }
-    // A canvas sends and keeps its work each time that it is asked, so it is only while a save waits.
+    // Each time that a canvas is asked, it sends and keeps its work. So it is asked again only while a save waits.
     const isWatched = reason === SAVING || !CANVAS.test(asking.page.url())
     const looking = isWatched ? setInterval(look, LOOKS_EVERY_MS) : undefined
     const question = { ...boxOf(reason), signal: over.signal }

@@ -3,8 +3,8 @@ import type { Lifetime } from '#core/events/lifetime'
 const CALM_MS = 1000
 
 /**
- * Looks what has become of a draft, each time that its blueprint has changed: at once, but while somebody goes on
- * changing it only when they pause.
+ * Looks at what has become of a draft whose blueprint has changed. The first of several changes leads to a look at
+ * once, all others to one more when they pause.
  */
 export function createDraftLook(lifetime: Pick<Lifetime, 'after'>, look: () => unknown): () => void {
   let callOff: (() => void) | null = null

@@ -85,19 +85,14 @@ export function laneView(lane: Lane, transcript: Transcript | null, isPublishing
   if (state === 'published' || (state === 'changed' && !drafts.length))
     return { ...settled, state: 'published', line: 'Published', chips: [...chips, { text: 'published', tone: 'ok' }] }
   if (state === 'changed') {
-    const hasFailed = !isPublishing && hasFailedPublish(transcript, drafts)
-    const chip = hasFailed
-      ? ({ text: 'not published', tone: 'wait' } as const)
-      : ({ text: 'ready', tone: 'ok' } as const)
+    const changed = { ...settled, state, drafts }
+    if (!isPublishing && hasFailedPublish(transcript, drafts)) {
+      const line = 'The publish failed. Its steps say why.'
+      return { ...changed, line, chips: [...chips, { text: 'not published', tone: 'wait' }] }
+    }
     // The draft is read before the operator is asked, which takes long on a slow cluster.
     const line = isPublishing ? 'Getting ready to publish' : changedLine(lane, drafts.length)
-    return {
-      ...settled,
-      state,
-      line: hasFailed ? 'The publish failed. Its steps say why.' : line,
-      chips: [...chips, chip],
-      drafts,
-    }
+    return { ...changed, line, chips: [...chips, { text: 'ready', tone: 'ok' }] }
   }
   if (state === 'question' && draftGone) return { ...settled, state, line: DRAFT_GONE }
   if (state === 'question')

@@ -79,10 +79,12 @@ export const lanesToPublish = ({ lanes }: Pick<Item<'lanes'>, 'lanes'>, excluded
     .filter((lane) => lane.result?.state === 'changed' && laneUnpublished(lane).length && !excluded?.(lane.id))
     .map(({ id }) => id)
 
-/** What came of the helpers. The host has written it when they ended, so its last sentence follows what is live since. */
+const NOT_LIVE = / (Nothing is|The rest is not) live until you publish\.$/
+
+/** What came of the helpers, as the host wrote it when they ended. Its last sentence follows what is live since. */
 export function laneSummary({ lanes, summary }: Pick<Item<'lanes'>, 'lanes' | 'summary'>): string {
-  const hasDraft = lanes.some((lane) => laneUnpublished(lane).length)
+  const said = summary ?? ''
+  if (!lanes.some((lane) => laneUnpublished(lane).length)) return said.replace(NOT_LIVE, '')
   const isLive = lanes.some(({ published }) => published.length)
-  const now = isLive ? ' The rest is not live until you publish.' : '$&'
-  return (summary ?? '').replace(/ (Nothing is|The rest is not) live until you publish\.$/, hasDraft ? now : '')
+  return isLive ? said.replace(NOT_LIVE, ' The rest is not live until you publish.') : said
 }

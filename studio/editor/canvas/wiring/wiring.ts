@@ -121,7 +121,7 @@ export function createWiring(options: WiringOptions) {
     coming,
     created: created.tell,
   })
-  /** Makes a block for the operator, who goes on meanwhile: what they type is for that. */
+  /** Makes a block while the operator goes on. What they type meanwhile is for that block. */
   function createAction(...wanted: Parameters<typeof make>): ReturnType<typeof make> {
     const made = make(...wanted)
     // The promise includes the blocks and popups that come along, since these take the keyboard too.

@@ -26,7 +26,7 @@ export function createFirstFocus(page: Document = document) {
   }
   const takeKeyboard = (take: () => void): void => (isComposing(page) ? later(take) : take())
 
-  /** Puts the keyboard into the field for the block's value or for a comment, unless the operator uses it elsewhere by then. */
+  /** Puts the keyboard into a block's field for a value or comment, unless the operator uses it elsewhere by then. */
   function focusFieldAtAction(guid: string, looks = LOOKS): void {
     later(() => {
       const field = page.getElementById(`input-${guid}`) ?? page.getElementById(`comment-${guid}`)

@@ -90,13 +90,13 @@ export function createTypedAhead(options: TypedAheadOptions) {
   const isElsewhere = () => isDragging() || (place?.contains(document.activeElement) ?? false)
 
   /** Blocks that have come since the last wait began. What they ask for takes the keyboard by itself. */
-  const news = new Set<string>()
-  lifetime.own(onCreated(({ _meta }) => void news.add(_meta.guid)))
+  const arrived = new Set<string>()
+  lifetime.own(onCreated(({ _meta }) => void arrived.add(_meta.guid)))
 
   /** Notes where the operator is: in a field, a dialog or a menu. A pressed button takes no text. */
   function findPlace(): void {
     const holder = document.activeElement!
-    const isNew = news.has(holder.closest('[bp-action-guid]')?.getAttribute('bp-action-guid') ?? '')
+    const isNew = arrived.has(holder.closest('[bp-action-guid]')?.getAttribute('bp-action-guid') ?? '')
     place = holder.closest('[role="dialog"], [role="menu"]') ?? (holder.matches('button, a') ? null : holder)
     if (isKeyboardFree() || isNew) place = null
   }
@@ -193,7 +193,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
   /** Lets all keys wait until a block has come, and then go to it. Null: no block came. */
   function waitFor(coming: Promise<string | null | void>): void {
     async function wait(): Promise<void> {
-      news.clear()
+      arrived.clear()
       // A menu that was opened by key gives the keyboard back to a pin or a button, which takes no text.
       await nextTick()
       if (!isTaken(TEXT)) catcher.begin()
@@ -212,8 +212,8 @@ export function createTypedAhead(options: TypedAheadOptions) {
       if (!guid || !steps.length || isTaken(TEXT)) return
       // What the operator has left may have given the keyboard back to the button that had opened it.
       catcher.begin()
-      if (!selectedNow().some((selected) => news.has(selected))) selection.select([guid])
-      if (!asked.length) focusField([guid, ...news])
+      if (!selectedNow().some((selected) => arrived.has(selected))) selection.select([guid])
+      if (!asked.length) focusField([guid, ...arrived])
     }
     // The unseen field takes the keyboard at once, since the next key may be an accent.
     catchTexts()
