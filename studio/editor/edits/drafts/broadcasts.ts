@@ -40,6 +40,7 @@ export type BroadcastsOptions = Pick<
     | 'joinPending'
     | 'lostTo'
     | 'noteGone'
+    | 'noteTold'
     | 'queueChanges'
     | 'stateOf'
     | 'storedCopy'
@@ -261,6 +262,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
       // After a reset the block is as the cluster has it, whoever asked for that.
       const writer = isFromCluster(source) || method === 'undo' ? undefined : sender
       noteAuthor(block?.modified_user, source)
+      writes.noteTold(guid, block, sender === cluster.websocket_id)
       const heard = caseOf(change, source)
       const lateCopy = lostToLate.get(guid)
       if (lateCopy && (method === 'undo' || !block || !isSameBlock(block, lateCopy))) lostToLate.delete(guid)

@@ -204,7 +204,10 @@ test('a request that the cluster swallows does not hold up the next, unless ther
   expect(sentIn(requests[1])).toBe('a=1')
 })
 
-test('a write that was given up and comes after its successor is written over again', async () => {
+test.each<[what: string, isAnswered: boolean]>([
+  ['a write that was given up and comes after its successor is written over again', true],
+  ['so is one that comes before its successor has an answer', false],
+])('%s', async (_, isAnswered) => {
   const { edit, hear, cluster, hub, requests, valueOf } = setUp()
   edit('a', 'old')
   await pass()
@@ -214,8 +217,9 @@ test('a write that was given up and comes after its successor is written over ag
   hub.emit('connection:socket:changed', 'mine', 'mine again')
   await pass()
   await hear('updated', 'mine again', block('a', { value: 'new' }))
-  await requests[1]!.answer()
+  if (isAnswered) await requests[1]!.answer()
   await hear('updated', 'mine', block('a', { value: 'old' }))
+  await requests[1]!.answer()
   await pass()
   expect([valueOf('a'), sentIn(requests[2])]).toEqual(['new', 'a=new'])
   await requests[2]!.answer()
@@ -1574,6 +1578,23 @@ test.each<[how: string, back: (editor: Editor) => unknown, again: (editor: Edito
   edit('a', 'newer')
   await settle()
   expect([notices.length, said.length]).toEqual([2, 2])
+})
+
+test('what a colleague writes over an edit before that has an answer stands, with what was edited here since', async () => {
+  const { blocks, drafts, edit, hear, requests, said, valueOf } = setUp()
+  edit('a', 'mine')
+  edit('b', 'mine')
+  await pass()
+  drafts.updateActionWithData({ ...blocks.records.get('b')!, label: 'since' })
+  const written = (value: string, modified_user: string) =>
+    ['a', 'b'].map((guid) => block(guid, { value, modified_user }))
+  await hear('updated', 'mine', ...written('mine', 'me'))
+  await hear('updated', 'theirs', ...written('theirs', 'ines'))
+  await requests[0]!.answer()
+  await pass()
+  expect([valueOf('a'), valueOf('b')]).toEqual(['theirs', 'theirs'])
+  expect(requests.slice(1).map(({ body }) => body)).toMatchObject([[{ value: 'theirs', label: 'since' }]])
+  expect(said).toEqual([])
 })
 
 test('an edit that a slow write brings after a newer one of a colleague replaces nothing, and both hear whose stands', async () => {

@@ -74,6 +74,8 @@ export function createWrites(options: WritesOptions) {
   let sent = new Map<string, Own>()
   /** On what the edits of that write were made. */
   let sentOn = new Map<string, Base | undefined>()
+  /** The blocks of that write that the cluster has told of already. The answer may come later. */
+  const come = new Set<string>()
   /** The newest copies of what is held, since the canvas may show the past. */
   const held = new Map<string, Own>()
   /** Settles with the newest write. */
@@ -159,11 +161,15 @@ export function createWrites(options: WritesOptions) {
     for (; copies.length; resends++) {
       sent = new Map(copies.map((copy) => [copy._meta.guid, copy]))
       sentOn = new Map([...sent.keys()].map((guid) => [guid, stored.baseOf(guid)]))
+      come.clear()
       writeSeq++
       for (const guid of sent.keys()) writeOf.set(guid, writeSeq)
       copies = await patiently(send(copies)).then(
         (result) => accepted(copies, result),
-        (error) => (isNoAnswer(error) || endsSession(error) ? unanswered(copies) : refused(copies, error, resends)),
+        (error) => {
+          const open = copies.filter(({ _meta }) => sent.has(_meta.guid))
+          return isNoAnswer(error) || endsSession(error) ? unanswered(open) : refused(open, error, resends)
+        },
       )
       for (const [guid, copy] of sent) if (validation.held.has(guid)) held.set(guid, copy)
     }
@@ -209,7 +215,7 @@ export function createWrites(options: WritesOptions) {
     const isJudged = findings.length || copies.some(({ _meta }) => validation.marks.has(_meta.guid))
     settleWritten(validation, copies, findings)
     if (isJudged) judged.tell(copies.map(({ _meta }) => _meta.guid))
-    const settled = copies.filter(({ _meta }) => !validation.held.has(_meta.guid))
+    const settled = copies.filter(({ _meta: { guid } }) => sent.has(guid) && !validation.held.has(guid))
     kept.accepted(settled)
     for (const copy of settled) {
       const { guid } = copy._meta
@@ -501,6 +507,19 @@ export function createWrites(options: WritesOptions) {
     /** The newest write with the block. Another number than before: this window has written the block since. */
     writeOf: (guid: string): number | undefined => writeOf.get(guid),
 
+    /**
+     * The cluster tells of a change. What it tells after the write from here, but before the answer to that, is newer:
+     * the edit from here isn't pending any more, or it would hide the newer copy for good.
+     */
+    noteTold(guid: string, copy: ActionRecord | null, isFromHere: boolean): void {
+      const own = sent.get(guid)
+      if (!own) return
+      if (isFromHere && copy && isSameBlock(own, copy)) come.add(guid)
+      else if (come.has(guid)) {
+        accepted([own], {})
+        sent.delete(guid)
+      }
+    },
     joinPending,
     /** Ends once pending edits have taken in what was read just now. */
     whenJoined: (): Promise<void> => last,
