@@ -1362,6 +1362,22 @@ test('undo takes back the last step, but not what a colleague has changed since'
 })
 
 test.each([
+  ['has changed since', false],
+  ['has changed and saved since', true],
+])('to redo a removal leaves a block that a colleague %s', async (_, isSaved) => {
+  const { blocks, drafts, hear, notices, requests, undo } = setUp()
+  drafts.updateActionWithData({ ...blocks.records.get('a')!, is_removed: true })
+  undo.undoRecent()
+  await pass()
+  await requests[0]?.answer()
+  await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
+  if (isSaved) await hear('updated', 'system', block('a', { value: 'theirs' }))
+  undo.redoRecent()
+  expect(blocks.records.get('a')!.is_removed).toBeUndefined()
+  expect(notices).toEqual([expect.stringContaining('changed since')])
+})
+
+test.each([
   ['and leaves the draft to them', 'ines'],
   ['which they have saved', undefined],
 ])('to undo refused texts gives back what a colleague has written there since, %s', async (_, author) => {

@@ -256,6 +256,11 @@ export function createDrafts(options: DraftsOptions) {
     // Others on this blueprint
     aiActivity: broadcasts.aiActivity,
     othersIn: contributors.othersIn,
+    /** Who wrote the block as it is, saved or not. */
+    authorOf(guid: string): string | null | undefined {
+      const block = blocks.records.get(guid)
+      return block && authors.authorOf(block)
+    },
     broadcastUnsaved: broadcasts.broadcastUnsaved,
     broadcastUnsavedBulk: broadcasts.broadcastUnsavedBulk,
     broadcastJoined: broadcasts.broadcastJoined,

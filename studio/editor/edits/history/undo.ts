@@ -7,7 +7,7 @@ import { wiredGuids, withoutWiresTo } from '../../model/wires'
 
 type UndoOptions = Pick<Foundation, 'blocks' | 'mayEdit' | 'notify' | 'state' | 'username'> & {
   journal: Pick<Journal, 'next' | 'move'>
-  drafts: Pick<Drafts, 'undoAdding' | 'othersIn' | 'updateActions'>
+  drafts: Pick<Drafts, 'authorOf' | 'othersIn' | 'undoAdding' | 'updateActions'>
 }
 
 /** Undoes and redoes steps. Both are edits like any other. */
@@ -15,7 +15,7 @@ export function createUndo({ blocks, mayEdit, notify, state, username, journal, 
   /** Whether others have worked on the block. What they did before an undo is no reason against a redo. */
   const isShared = {
     undo: (guid: string) => drafts.othersIn([guid]).size > 0,
-    redo: (guid: string) => (blocks.records.get(guid)?.modified_user ?? username()) !== username(),
+    redo: (guid: string) => (drafts.authorOf(guid) ?? username()) !== username(),
   }
 
   /** Whether the newest blocks are still awaited. A step's changes may seem to be gone only because of that. */
