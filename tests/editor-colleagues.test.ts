@@ -26,6 +26,15 @@ const toastOf = (page: Page) => page.locator('.editor-toast').innerText()
 const stored = async (guid: string) => (await blueprint.stored()).find(({ _meta }) => _meta.guid === guid)
 const agreed = () => blueprint.agreed([robin!, tomas!])
 
+/** Does it while Robin has no connection. */
+async function whileAway(deed: () => Promise<unknown>): Promise<void> {
+  await robin!.context().setOffline(true)
+  const connection = await robin!.evaluate(() => window.editor.cluster.websocket_id)
+  await editors.control('drop', { connection })
+  await deed()
+  await robin!.context().setOffline(false)
+}
+
 it('an edit of a block that a colleague has removed keeps it, and both are told', async () => {
   const guid = free[0]!
   await tomas!.evaluate((guid) => window.editor.wiring.removeAction(guid), guid)
@@ -242,10 +251,25 @@ it('who had no connection while a colleague went back to a snapshot hears what i
   await edit(robin!, guid, { label: 'Saved by Robin' })
   await robin!.evaluate(() => window.editor.history.save())
   await agreed()
-  await editors.control('drop', { ms: 1000 })
-  await byTomas(`snapshot/${_meta.guid}/restore`, { confirm: true })
+  await whileAway(async () => {
+    await byTomas(`snapshot/${_meta.guid}/restore`, { confirm: true })
+    const title = () => tomas!.evaluate((guid) => window.editor.blocks.records.get(guid)!.label, guid)
+    await expect.poll(title).not.toBe('Saved by Robin')
+    await edit(tomas!, guid, { label: 'Since then' })
+    await tomas!.evaluate(() => window.editor.history.save())
+  })
   const told = expect.poll(() => toastOf(robin!), { timeout: 9000 })
   await told.toMatch(/Tomas Lindqvist went back to a snapshot.* “Saved by Robin”/)
+})
+
+it('who had no connection while a colleague saved a removal hears that the work in the block is gone', async () => {
+  const guid = free[10]!
+  await edit(robin!, guid, { label: 'Unsaved' })
+  await agreed()
+  await tomas!.evaluate((guid) => window.editor.wiring.removeAction(guid), guid)
+  await expect.poll(() => toastOf(robin!)).toMatch(/removed “Unsaved”.* An edit keeps it/)
+  await whileAway(() => tomas!.evaluate(() => window.editor.history.save()))
+  await expect.poll(() => toastOf(robin!), { timeout: 9000 }).toMatch(/removed “Unsaved”, which you had worked on\.$/m)
 })
 
 it('who is renamed while at work can save what was edited before and after that', async () => {

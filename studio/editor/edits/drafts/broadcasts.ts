@@ -51,7 +51,7 @@ export type BroadcastsOptions = Pick<
   late: Pick<LateWrites, 'copiesOf' | 'giveUp' | 'hasSent' | 'noteCome'>
   authors: Pick<Authors, 'authorOf' | 'beforeRemoval' | 'hasOnlyWired' | 'hasRemoved' | 'hasSet' | 'noteReset'>
   contributors: Pick<Contributors, 'hasOwnWork' | 'noteGivenBack'>
-  news: Pick<ColleagueNews, 'nameOf' | 'tellAll' | 'tellSaved'>
+  news: Pick<ColleagueNews, 'explain' | 'nameOf' | 'tellAll' | 'tellSaved'>
   putOff: Pick<PutOff, 'onceToday' | 'tellAll'>
   toldEdits: Pick<ToldEdits, 'isWritten'>
   updateActions: Edits['updateActions']
@@ -149,14 +149,14 @@ export function createBroadcasts(options: BroadcastsOptions) {
   const knownOf = (guid: string) => ({
     isOwn: (value: FieldChange) => authors.hasSet(guid, value),
     saved: journal.savePoint.savedCopy(guid),
+    standing: authors.beforeRemoval(guid),
+    username: username(),
   })
   const foreignChange = ({ method, guid }: HeardChange, source: Source): ForeignChange => ({
     method,
     isSystem: isFromCluster(source),
-    username: username(),
     hasOwnWork: contributors.hasOwnWork(guid),
     isBehind: blocks.records.get(guid) === behind.get(guid),
-    standing: authors.beforeRemoval(guid),
     ...knownOf(guid),
   })
 
@@ -422,19 +422,19 @@ export function createBroadcasts(options: BroadcastsOptions) {
       function newsOfRead(guid: string, shown: Shown): News | null {
         const next = read.get(guid) ?? null
         if (contributors.hasOwnWork(guid)) return newsOfUnheard(knownOf(guid), shown, next)
-        // Under a colleague's draft it doesn't show what was saved.
-        if (behind.get(guid) !== shown || next?.modified_user) return null
-        return newsOfSaved({ ...knownOf(guid), isBehind: true }, shown, next)
+        return behind.get(guid) === shown ? newsOfSaved({ ...knownOf(guid), isBehind: true }, shown, next) : null
       }
       const found = [...blocks.records].filter(isNews).map(([guid, shown]) => [guid, newsOfRead(guid, shown)] as const)
       const lost = found.filter(([, one]) => one)
       for (const [guid] of lost) toldOf.add(asked.get(guid)!)
-      // A late write can look like a reset: then the newest edits soon stand there again. A return is looked up.
-      const mayBeLate = ([guid, one]: (typeof lost)[number]) =>
-        !one!.ifReturned && read.has(guid) && toldEdits.isWritten(read.get(guid)!)
-      news.tellAll(lost.filter((one) => !mayBeLate(one)))
-      const unsure = lost.filter(mayBeLate)
-      onceSettled(() => news.tellAll(unsure.filter(([guid]) => isStillShown(read.get(guid)!))))
+      void news.explain(lost).then((explained) => {
+        // A late write can look like a reset: then the newest edits soon stand there again.
+        const mayBeLate = ([guid, { kind }]: (typeof explained)[number]) =>
+          kind !== 'restored' && read.has(guid) && toldEdits.isWritten(read.get(guid)!)
+        news.tellAll(explained.filter((one) => !mayBeLate(one)))
+        const unsure = explained.filter(mayBeLate)
+        onceSettled(() => news.tellAll(unsure.filter(([guid]) => isStillShown(read.get(guid)!))))
+      })
       void tellOfRest(read)
     },
 

@@ -57,10 +57,11 @@ const SAVES = 50
 /** The cluster notes a return to a snapshot as a save with this message. Nothing else in its record tells them apart. */
 const RETURN = 'Back to the snapshot '
 
-interface LastSave {
+interface Save {
   readonly who: string
   readonly time: unknown
   readonly isReturn: boolean
+  readonly guids: ReadonlySet<unknown>
 }
 
 /** The first of the values that can be read, as a short text. */
@@ -81,10 +82,14 @@ export interface News {
   readonly tells?: Kind
   /** The last edit is still pending, and stays: only what the operator had done before it is lost. */
   readonly isRest?: boolean
-  /** It is only true where the last save of the block was a return to a snapshot. */
-  readonly ifReturned?: boolean
+  /**
+   * When the cluster had last written the block, as far as this window knew without a connection. If somebody went back
+   * to a snapshot after that, this is told. A `restored` with this is only a guess, and no news otherwise.
+   */
+  readonly since?: number
 }
 type Told = readonly [guid: string, news: News]
+type AllNews = Iterable<readonly [guid: string, news: News | null]>
 
 /** A change of somebody else's. */
 export interface ForeignChange {
@@ -104,24 +109,36 @@ export interface ForeignChange {
   readonly standing?: ActionRecord
 }
 
+/** Where nobody knows when it was, nothing has happened since. */
+const timeOf = ({ _meta }: Shown): number => _meta.updated ?? Infinity
+
+/** Somebody has done more to the block than take a wire off: that also happens when its neighbour is removed. */
+const isWorkedOn = (saved: ActionRecord | undefined, copy: ActionRecord): boolean =>
+  !saved || isWorkOn(saved, { ...copy, is_removed: saved.is_removed })
+
+const isOwnRemoval = (username: string, shown: Shown) => shown.is_removed && shown.modified_user === username
+
+type Known = Pick<ForeignChange, 'isOwn' | 'saved' | 'standing' | 'username'>
+
+/** Whether work of the operator goes with the block, which they haven't heard yet. */
+const isWorkGone = ({ username, saved, standing }: Known, shown: Shown): boolean =>
+  !isOwnRemoval(username, shown) && !isTakenBack(shown) && isWorkedOn(saved, standing ?? shown)
+
 /** What the operator has to hear when `next` takes the place of the block that was `shown`, or the block goes. */
 export function newsOf(change: ForeignChange, shown: Shown, next: Theirs | null): News | null {
-  const { method, username, hasOwnWork, saved, standing } = change
+  const { method, username, hasOwnWork, saved } = change
   // Agents sign their drafts, and only they reset one without a window.
   const isByAgent = change.isSystem && (method === 'undo' || !!next?.modified_user)
   const isSystem = change.isSystem && !isByAgent
-  /** Somebody has done more to the block than take a wire off: that also happens when its neighbour is removed. */
-  const isWorkedOn = (copy: ActionRecord) => !saved || isWorkOn(saved, { ...copy, is_removed: saved.is_removed })
-  const isOwnRemoval = shown.is_removed && shown.modified_user === username
   if (!isSystem && next && method === 'updated') {
     if (!shown.is_removed === !next.is_removed) return isByAgent ? newsOfAlone(change, shown, next) : null
     // One that was never saved is drawn no longer, so no edit can keep it.
     const kind = isTakenBack(next) ? 'gone' : 'removed'
-    if (next.is_removed) return hasOwnWork && isWorkedOn(shown) ? { kind, who: next.modified_user } : null
-    return isOwnRemoval && isWorkedOn(next) ? { kind: 'stays', who: next.modified_user } : null
+    if (next.is_removed) return hasOwnWork && isWorkedOn(saved, shown) ? { kind, who: next.modified_user } : null
+    return isOwnRemoval(username, shown) && isWorkedOn(saved, next) ? { kind: 'stays', who: next.modified_user } : null
   }
   if (!hasOwnWork && isSystem) return newsOfSaved(change, shown, next)
-  if (!hasOwnWork || (!next && (isOwnRemoval || isTakenBack(shown) || !isWorkedOn(standing ?? shown)))) return null
+  if (!hasOwnWork || (!next && !isWorkGone(change, shown))) return null
   if (change.isBehind) return newsOfUnheard(change, shown, next)
   // Whoever wrote the draft last can save it, and everybody by going back to a snapshot that has it.
   if (next && isSameWork(shown, next)) return isSystem && !isBy(shown, username) ? { kind: 'saved' } : null
@@ -158,8 +175,9 @@ export function newsOfSaved(
   // Others may have typed over it since, without saving that.
   const lost = lostValues(change, change.saved ?? shown, next ?? undefined)
   if (!lost.length) return null
-  const ifReturned = change.isBehind
-  return next ? { kind: 'restored', was: firstText(lost), ifReturned } : { kind: 'gone', ifReturned }
+  const was = next ? firstText(lost) : undefined
+  if (change.isBehind) return { kind: 'restored', was, since: timeOf(shown) }
+  return next ? { kind: 'restored', was } : { kind: 'gone' }
 }
 
 /** Whether the draft is the operator's, or of one of their agents. */
@@ -192,22 +210,23 @@ export const newsOfLost = (who: string | undefined, values: readonly unknown[]):
 /**
  * The news of work that was taken back or removed while there was no connection. The cluster doesn't say by whom.
  */
-export function newsOfUnheard(
-  { saved, isOwn }: Pick<ForeignChange, 'saved' | 'isOwn'>,
-  shown: Shown,
-  next: Theirs | null,
-): News | null {
-  const was = next ? firstText(lostValues({ isOwn }, shown, next)) : undefined
-  const lost: News = { kind: 'unheard', who: SOMEBODY, was }
-  if (!next || isTakenBack(next)) return shown.is_removed ? null : lost
+export function newsOfUnheard(known: Known, shown: Shown, next: Theirs | null): News | null {
+  const { saved, isOwn } = known
+  const was = next ? firstText(lostValues(known, shown, next)) : undefined
+  const since = timeOf(shown)
+  const lost: News = { kind: 'unheard', who: SOMEBODY, was, since }
+  if (!next || isTakenBack(next)) {
+    if (!isWorkGone(known, shown)) return null
+    return shown.is_removed ? { kind: 'gone' } : lost
+  }
   if (!saved || next.is_removed) return null
   const changes = diffWork(shown, next)
   /** A colleague who had not heard of the operator's edit may have saved the block without it. */
   const isBack = ({ key, previousValue, newValue }: FieldChange) =>
     isSameValue(saved[key], newValue) && isOwn?.({ key, newValue: previousValue })
   if ((changes.length && isSameWork(saved, next)) || changes.some(isBack)) return lost
-  // Somebody has typed over it and saved that.
-  return was && !next.modified_user ? { kind: 'saved', was } : null
+  // Somebody has typed over it, and perhaps saved that.
+  return was ? { kind: next.modified_user ? 'restored' : 'saved', was, since } : null
 }
 
 /** Tells the news. A click on a notice leads to its blocks, since many of them are called the same. */
@@ -228,25 +247,35 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     selection.select(present)
   }
 
-  async function lastSavesOf(guids: readonly string[]): Promise<ReadonlyMap<string, LastSave>> {
+  /** The newest saves of these blocks, the last one first. */
+  async function savesOf(guids: readonly string[]): Promise<readonly Save[]> {
     const must = [{ terms: { 'action_guids.keyword': guids } }]
     const fields = ['_meta', 'created_by', 'action_guids', 'message']
     const body = { limit: SAVES, bool: { must }, sort: { '_meta.created': 'desc' }, fields }
     const records = await cluster.request('POST', 'blueprintchanges/search', { body }).catch(() => null)
-    const saves = new Map<string, LastSave>()
-    for (const { _meta, created_by, action_guids, message } of recordsIn(records)) {
+    return recordsIn(records).flatMap(({ _meta, created_by, action_guids, message }): Save[] => {
       const author = isObject(created_by) && created_by.user
-      if (!isObject(author) || !author.username || !Array.isArray(action_guids)) continue
+      if (!isObject(author) || !author.username || !Array.isArray(action_guids)) return []
       people.meet(author)
       const time = isObject(_meta) ? _meta.created : undefined
-      const save = { who: textOf(author.username), time, isReturn: textOf(message).startsWith(RETURN) }
-      for (const guid of action_guids) {
-        const last = saves.get(guid)
-        // Of two saves in the same second the other one is news.
-        if (!last || (last.who === username() && last.time === time)) saves.set(guid, save)
-      }
-    }
-    return saves
+      const isReturn = textOf(message).startsWith(RETURN)
+      return [{ who: textOf(author.username), time, isReturn, guids: new Set(action_guids) }]
+    })
+  }
+
+  /** The news with whoever did it, as the saves say. None where it was only a guess. */
+  function explained([guid, { since, ...news }]: Told, all: readonly Save[]): Told[] {
+    const saves = all.filter(({ guids }) => guids.has(guid))
+    // Of two saves in the same second the other one is news.
+    const last = saves.find(({ who, time }) => who !== username() && time === saves[0]!.time) ?? saves[0]
+    const isUnheard = ({ time }: Save) =>
+      since !== undefined &&
+      (Number(time) > since || (time === since && saves.some((other) => other.time === since && !other.isReturn)))
+    // Nobody saves a block that is gone.
+    const back = saves.find((save) => save.isReturn && (news.kind === 'gone' ? save === last : isUnheard(save)))
+    if (back) return [[guid, { ...news, kind: 'restored', who: back.who }]]
+    const isGuess = news.kind === 'restored' && since !== undefined
+    return isGuess ? [] : [[guid, { ...news, who: news.who ?? last?.who ?? SOMEBODY }]]
   }
 
   /** Tells a colleague's windows. The message reaches all windows on the blueprint, and says whom it is for. */
@@ -272,7 +301,7 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     const what = `“${first}”${told.length > 1 ? ` and ${told.length - 1} more` : ''}`
     const lost = told.flatMap(([, { was }]) => (was ? `“${was}”` : []))
     const text = [NEWS[kind](by, what, isRest), lost.length && `It was: ${lost.join(', ')}`].filter(Boolean).join(' ')
-    const isLoss = lost.length || kind === 'removed' || kind === 'gone'
+    const isLoss = lost.length || kind === 'removed' || kind === 'gone' || kind === 'restored'
     const isOverOnceGone = kind === 'removed'
     const id = isLoss ? returned.noteLost(told.map(([guid, { was }]) => ({ guid, was, isOverOnceGone }))) : undefined
     notify({ id, text, tone: 'yellow', click: () => show(told.map(([guid]) => guid)) })
@@ -289,23 +318,29 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     same.forEach(tell)
   }
 
-  /** Tells the news of all blocks. Where nobody has signed a change, the record of the last save says whose it was. */
-  function tellAll(all: Iterable<readonly [guid: string, news: News | null]>): void {
-    const named = [...all].flatMap(([guid, news]): Told[] =>
-      news ? [[guid, { ...news, name: news.name ?? validationName(guid) }]] : [],
-    )
-    tellNamed(named.filter(([, { who }]) => who))
-    const others = named.filter(([, { who }]) => !who)
-    if (!others.length) return
-    void lastSavesOf(others.map(([guid]) => guid)).then((saves) => {
-      const isTrue = ([guid, { ifReturned }]: Told) => !ifReturned || saves.get(guid)?.isReturn
-      tellNamed(others.filter(isTrue).map(([guid, news]) => [guid, { ...news, who: saves.get(guid)?.who }]))
-    })
+  const named = (all: AllNews): Told[] =>
+    [...all].flatMap(([guid, news]) => (news ? [[guid, { ...news, name: news.name ?? validationName(guid) }]] : []))
+  const isExplained = ([, { who, since }]: Told) => who !== undefined && since === undefined
+
+  /** Looks up among the saves what nobody has signed, and whether somebody went back to a snapshot meanwhile. */
+  async function explain(all: AllNews): Promise<readonly Told[]> {
+    const told = named(all)
+    const unknown = told.filter((one) => !isExplained(one))
+    const saves = unknown.length ? await savesOf(unknown.map(([guid]) => guid)) : []
+    return told.flatMap((one) => (isExplained(one) ? [one] : explained(one, saves)))
+  }
+
+  /** Tells the news of all blocks, at once where it is known whose doing it was. */
+  function tellAll(all: AllNews): void {
+    const told = named(all)
+    tellNamed(told.filter(isExplained))
+    void explain(told.filter((one) => !isExplained(one))).then(tellNamed)
   }
 
   return {
     nameOf,
     validationName,
+    explain,
     tellAll,
 
     /**

@@ -309,6 +309,7 @@ test.each([
   if (isKnown) drafts.toldEdits.hearAnswer({ message: { to: 'mine', blocks: [{ guid: 'a', edits }] } })
   await pass(300)
   await reading
+  if (!isKnown) await requests.pop()!.answer([])
   await pass(10_000)
   expect(requests.slice(1).map(({ body }) => body)).toMatchObject(isKnown ? [[{ value: 'mine', note: 'theirs' }]] : [])
   expect(notices).toEqual(isKnown ? [] : [expect.stringMatching(/no connection .* was changed back/)])
@@ -950,46 +951,98 @@ test('unsaved work that a restored snapshot replaces is told once, but not after
   expect(notices.at(-1)).toMatch(/^ines went back .* “mine”/)
 })
 
-test.each<[string, object, unknown[]]>([
+/** A save of these blocks, at this second. */
+const savedAt = (created: number, username: string, message: string, ...guids: string[]) => ({
+  ...savedBy(username, ...guids),
+  _meta: { created },
+  message,
+})
+const RETURN = 'Back to the snapshot "Friday"'
+const names = ['a', 'b', 'c']
+const wentBack = expect.stringMatching(/^ines went back .* “mine”$/)
+
+test.each<[string, object[], unknown[]]>([
+  ['a colleague went back to a snapshot', [savedAt(9, 'ines', RETURN, ...names)], [wentBack, wentBack]],
   [
-    'a colleague went back to a snapshot',
-    { message: 'Back to the snapshot "Friday"' },
-    [expect.stringMatching(/^ines went back .* “mine”$/), expect.stringMatching(/^ines removed .* worked on\.$/)],
+    'the same, and others have saved the blocks since',
+    [savedAt(10, 'tomas', '', ...names), savedAt(9, 'ines', RETURN, ...names)],
+    [wentBack, wentBack],
   ],
-  ['a colleague has edited and removed them', { message: '' }, []],
-])('saved work that is missing after a lost connection: %s', async (_, save, told) => {
+  [
+    'colleagues have edited and removed them, long after a return',
+    [savedAt(9, 'ines', '', ...names), savedAt(4, 'ines', RETURN, ...names)],
+    [],
+  ],
+])('saved work that is missing after a lost connection: %s', async (_, saves, told) => {
   const { drafts, edit, hear, hub, journal, notices, requests } = setUp()
-  const names = ['a', 'b', 'c']
   for (const guid of names) edit(guid, 'mine')
   await pass()
   await requests[0]!.answer()
-  const saved = names.map((guid) => block(guid, { value: 'mine' }))
+  const saved = names.map((guid) => block(guid, { _meta: { guid, updated: 5 }, value: 'mine' }))
   for (const one of saved) journal.savePoint.put(one)
   await hear('updated', 'system', ...saved)
   hub.emit('connection:socket:changed', 'mine', 'mine again')
   await hear('updated', 'system', block('a'))
-  // What a colleague types over it is no return, whatever was saved before.
   const draft = { ...saved[2]!, unsaved: block('c', { value: 'hers', modified_user: 'ines' }) }
   for (const _time of ['first', 'again']) await drafts.readBetweenWrites(async () => [block('a'), draft])
   expect(requests).toHaveLength(3)
-  for (const request of requests.slice(1)) await request.answer([{ ...savedBy('ines', ...names), ...save }])
+  for (const request of requests.slice(1)) await request.answer(saves)
   expect(notices).toEqual(told)
 })
 
-test('who has drawn a wire to a block that a colleague removes hears also when it is gone', async () => {
-  const { drafts, hear, journal, notices, requests } = setUp()
+test('who had no connection while others went back to a snapshot hears at once which unsaved text is gone', async () => {
+  const { blocks, drafts, edit, journal, notices, requests } = setUp()
+  const _meta = { guid: 'a', updated: 5 }
+  journal.savePoint.put(block('a', { _meta, value: 'saved' }))
+  blocks.put([block('a', { _meta, value: 'saved' })])
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  // A write of the older text, which might come late.
+  const fields = { value: hashOf(JSON.stringify('old')) }
+  drafts.toldEdits.hear({ websocket_id: 'theirs', message: { blocks: [{ guid: 'a', fields }] } })
+  await drafts.readBetweenWrites(async () => [block('a', { value: 'old' }), block('b'), block('c')])
+  await requests.at(-1)!.answer([savedAt(9, 'ines', RETURN, 'a')])
+  expect(notices).toEqual([wentBack])
+})
+
+test('who has a colleague go back to a snapshot that lacks a new block hears of the return, not of a removal', async () => {
+  const { drafts, hear, notices, requests } = setUp()
+  drafts.updateActionWithData(block('a', { value: 'mine' }))
+  await pass()
+  await requests[0]!.answer()
+  await hear('updated', 'system', block('a', { value: 'mine' }))
+  await hear('removed', 'system', block('a'))
+  await requests.at(-1)!.answer([savedAt(9, 'ines', RETURN, 'a')])
+  expect(notices).toEqual([expect.stringMatching(/^ines went back/)])
+})
+
+test.each([
+  ['with a connection', false],
+  ['and without one', true],
+])('who has drawn a wire to a block that a colleague removes hears also when it is gone: %s', async (_, isAway) => {
+  const { blocks, drafts, hear, journal, notices, requests } = setUp()
   const [out, into] = [{ out_pins: [wire('b', 'o', 'i')] }, { in_pins: [wire('a', 'o', 'i')] }]
   for (const guid of ['a', 'b']) journal.savePoint.put(block(guid))
   drafts.updateActions([block('a', out), block('b', into)])
   await pass()
   await requests[0]!.answer()
+  async function save(guid: string): Promise<void> {
+    if (!isAway) return hear('removed', 'system', block(guid))
+    await drafts.readBetweenWrites(async () => [...blocks.records.values()].filter(({ _meta }) => _meta.guid !== guid))
+    if (requests.length > 1) await requests.pop()!.answer([savedBy('ines', guid)])
+    blocks.remove([guid])
+  }
   const by = { modified_user: 'ines' }
   await hear('updated', 'theirs', block('a', by), block('b', { ...by, is_removed: true }))
-  await hear('removed', 'system', block('b'))
+  await save('b')
   // Of this one the removal of its neighbour has taken the wire.
   await hear('updated', 'theirs', block('a', { ...by, is_removed: true }))
-  await hear('removed', 'system', block('a'))
-  expect(notices).toEqual([expect.stringMatching(/An edit keeps it\.$/), expect.stringMatching(/worked on\.$/)])
+  await save('a')
+  expect(notices).toEqual([
+    expect.stringMatching(/An edit keeps it\.$/),
+    expect.stringMatching(/^ines .* worked on\.$/),
+  ])
   expect(drafts.validation.dropped.map(({ guid }) => guid)).toEqual(['b'])
 })
 
@@ -1074,6 +1127,8 @@ test.each([
   hub.emit('connection:socket:changed', 'mine', 'mine again')
   hub.emit('connection:state', 'open')
   void drafts.readBetweenWrites(async () => [block('a', fields), block('b'), block('c')])
+  await pass()
+  for (const { answer } of requests.slice(1)) await answer([])
   await pass(20_000)
   expect([blocks.records.get('a')!.position, notices]).toEqual([[64, 64], told])
 })
@@ -2163,6 +2218,7 @@ test('what was reset or removed while there was no connection is told once the b
   // Somebody has opened a draft of it since, and changed nothing.
   const draft = { ...saved, modified_user: 'ines' }
   await drafts.readBetweenWrites(async () => [block('a'), block('b', { ...saved, unsaved: block('b', draft) })])
+  await requests.at(-1)!.answer([])
   expect(notices).toEqual([expect.stringMatching(/no connection “value_default” and 1 more,/)])
   expect(drafts.validation.dropped.map(({ guid }) => guid)).toEqual(['a', 'c'])
 })
@@ -2183,6 +2239,7 @@ test.each([
   // The connection is lost again before the first answer comes to the canvas.
   await drafts.readBetweenWrites(read)
   await readAgain(drafts.readBetweenWrites(read))
+  await requests.at(-1)!.answer([])
   if (value) await hear('updated', 'theirs', block('a', { value, modified_user: 'ines' }))
   await pass(10_000)
   expect(notices.filter((text) => text.includes('no connection'))).toHaveLength(count)
