@@ -225,8 +225,12 @@ export function newsOfUnheard(known: Known, shown: Shown, next: Theirs | null): 
   const isBack = ({ key, previousValue, newValue }: FieldChange) =>
     isSameValue(saved[key], newValue) && isOwn?.({ key, newValue: previousValue })
   if ((changes.length && isSameWork(saved, next)) || changes.some(isBack)) return lost
-  // Somebody has typed over it, and perhaps saved that.
-  return was ? { kind: next.modified_user ? 'restored' : 'saved', was, since } : null
+  if (!was) return null
+  // Somebody has typed over it. That is news where they have saved theirs, and the operator's was not saved before.
+  const unsaved = setValues(saved, shown).map(({ key }) => key)
+  const isLost = (value: FieldChange) => unsaved.includes(value.key) && isOwn?.(value)
+  const isNews = !next.modified_user && setValues(next, shown).some(isLost)
+  return { kind: isNews ? 'saved' : 'restored', was, since }
 }
 
 /** Tells the news. A click on a notice leads to its blocks, since many of them are called the same. */

@@ -1133,6 +1133,27 @@ test.each([
   expect([blocks.records.get('a')!.position, notices]).toEqual([[64, 64], told])
 })
 
+test.each([
+  ['a colleague has typed over it and saved that', 'hers', '', []],
+  ['a colleague went back to a snapshot', undefined, RETURN, [wentBack]],
+])('what became of a saved text where an edit without a connection waits: %s', async (_, value, message, told) => {
+  const { blocks, drafts, hub, journal, notices, requests, edit } = setUp()
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  const saved = block('a', { _meta: { guid: 'a', updated: 5 }, value: 'mine' })
+  journal.savePoint.put(saved)
+  blocks.put([saved])
+  hub.emit('connection:state', 'closed')
+  drafts.updateActionWithData({ ...saved, position: [64, 64] })
+  hub.emit('connection:socket:changed', 'mine', 'mine again')
+  hub.emit('connection:state', 'open')
+  void drafts.readBetweenWrites(async () => [block('a', { value }), block('b'), block('c')])
+  await pass()
+  for (const { answer } of requests.slice(1)) await answer([savedAt(9, 'ines', message, 'a')])
+  expect([blocks.records.get('a')!.position, notices]).toEqual([[64, 64], told])
+})
+
 test('a save right after a layout, which the cluster writes itself, is no return to a snapshot', async () => {
   const { blocks, edit, hear, notices, requests } = setUp()
   edit('a', 'mine')
