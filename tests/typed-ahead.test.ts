@@ -13,6 +13,7 @@ beforeAll(async () => {
   await page.evaluate(async () => {
     const in_pins = [{ in_id: 'separator', type: 'value', value: 'log' }]
     await window.editor.wiring.createAction(null, [0, 0], { type: 'value_join', fields: { in_pins } })
+    await window.editor.wiring.createAction(null, [50_000, 50_400], { type: 'function_log' })
   })
 })
 
@@ -21,15 +22,13 @@ beforeEach(async () => {
   await page.evaluate(() => {
     ;(document.activeElement as HTMLElement).blur()
     const { blocks, selection, wiring } = window.editor
-    wiring.removeActions(
-      [...blocks.records.values()].flatMap(({ type, _meta }) => (type === 'value_join' ? [] : _meta.guid)),
-    )
+    wiring.removeActions([...blocks.records.values()].slice(2).map(({ _meta }) => _meta.guid))
     selection.select([])
   })
 })
 
 const soon = { timeout: 8000 }
-const slow = () => editors.control('fail', { method: 'POST', path: 'blueprintactions', delay: 1500, times: 100 })
+const slow = (times = 100) => editors.control('fail', { method: 'POST', path: 'blueprintactions', delay: 1500, times })
 /** The newest block of a type. */
 const made = (type: string) =>
   page.evaluate(
@@ -37,13 +36,18 @@ const made = (type: string) =>
     type,
   )
 
-async function chooseFromMenu(entry: string): Promise<void> {
-  await page.mouse.click(250, 600, { button: 'right' })
+async function chooseFromMenu(entry: string, x = 250): Promise<void> {
+  await page.mouse.click(x, 600, { button: 'right' })
   await page.getByRole('menuitem', { name: entry }).click()
 }
 
-async function chooseFromList(search: string, row: string): Promise<void> {
-  await page.keyboard.press('Enter')
+/** Waits until a field has the keyboard that isn't that of a block. */
+const fieldOpen = () =>
+  expect.poll(() => page.evaluate(() => document.activeElement!.matches('input:not(.unseen-field)'))).toBe(true)
+
+async function chooseFromList(search: string, row: string, open = () => page.keyboard.press('Enter')): Promise<void> {
+  await open()
+  await fieldOpen()
   await page.keyboard.type(search)
   await page.locator('.add-block .is-active', { hasText: row }).waitFor()
   await page.keyboard.press('Enter')
@@ -61,7 +65,7 @@ const PLACES: Record<string, () => Promise<unknown>> = {
 async function typeInto(place: string, coming: string): Promise<void> {
   const { keyboard } = page
   await PLACES[place]!()
-  await expect.poll(() => page.evaluate(() => document.activeElement!.matches('input:not(.unseen-field)'))).toBe(true)
+  await fieldOpen()
   await keyboard.press('Control+a')
   await keyboard.type('two')
   await expect.poll(() => made(coming), soon).toBeTruthy()
@@ -78,7 +82,6 @@ async function menuByKey(): Promise<void> {
 }
 
 async function frameAll(): Promise<void> {
-  await page.evaluate(() => window.editor.wiring.createAction(null, [50_400, 49_700], { type: 'function_log' }))
   await page.keyboard.press('Control+a')
   await page.keyboard.press('g')
 }
@@ -113,4 +116,66 @@ it.each([
   await page.keyboard.type('elder')
   await page.keyboard.press('Enter')
   await expect.poll(async () => JSON.stringify((await made(type)) ?? null), soon).toContain('"elder"')
+})
+
+const valueByKey = () => chooseFromList('value text', 'Text')
+const valueFromMenu = () => chooseFromList('value text', 'Text', () => chooseFromMenu('Add new block', 700))
+const valueForWire = () =>
+  chooseFromList('value text', 'Text', async () => {
+    await page.locator('.item.function_log [bp-pin-drag="in"][bp-pin-type="value"]').first().hover()
+    await page.mouse.down()
+    await page.mouse.move(250, 600, { steps: 5 })
+    await page.mouse.up()
+  })
+const comment = () => chooseFromMenu('Add comment')
+const nextComment = () => chooseFromMenu('Add comment', 700)
+const aFunction = () => chooseFromMenu('Add function')
+
+/** The texts in the fields of new blocks, in the order in which these have come. */
+const texts = () =>
+  page.evaluate(() =>
+    [...window.editor.blocks.records.values()].slice(2).flatMap(({ is_removed, _meta: { guid } }) => {
+      if (is_removed) return []
+      const field = document.querySelector<HTMLInputElement>(
+        `#input-${guid}, #comment-${guid}, .block-popups[bp-action-guid="${guid}"] input`,
+      )
+      return field?.value ?? 'no field'
+    }),
+  )
+
+it.each([
+  ['a value from the menu, after one by key', valueByKey, 'one', valueFromMenu],
+  ['a value from the menu, after one without a text', valueByKey, '', valueFromMenu],
+  ['a value from the menu, after a comment', comment, 'one', valueFromMenu],
+  ['a comment, after another one', comment, 'one', nextComment],
+  ['a comment, after a function', aFunction, 'one', nextComment],
+  ['a function, after a comment', comment, 'one', aFunction],
+  ['a value for a wire, after one by key', valueByKey, 'one', valueForWire],
+])('%s that is still on its way, has its own text', async (_, askFirst, first, askSecond) => {
+  await slow()
+  await askFirst()
+  await page.keyboard.type(first)
+  await askSecond()
+  await page.keyboard.type('two')
+  await expect.poll(texts, soon).toEqual([first, 'two'])
+})
+
+it('a block that comes before the one asked for earlier leaves that its text', async () => {
+  await slow(1)
+  await comment()
+  await page.keyboard.type('one')
+  await nextComment()
+  await page.keyboard.type('two')
+  await expect.poll(texts, soon).toEqual(['two', 'one'])
+})
+
+it('characters that another program types for the operator wait like those of keys', async () => {
+  await slow()
+  await valueByKey()
+  const devtools = await page.context().newCDPSession(page)
+  for (const text of 'aé ñb')
+    if (/[a-z ]/.test(text)) await page.keyboard.press(text)
+    // The browser learns the character, but no key that makes it.
+    else await devtools.send('Input.dispatchKeyEvent', { type: 'keyDown', key: '\0', text })
+  await expect.poll(texts, soon).toEqual(['aé ñb'])
 })

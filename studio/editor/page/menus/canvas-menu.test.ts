@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { createBlocks } from '../../ground/blocks'
 import { createSelection } from '../../ground/selection'
 import { createLifetime } from '#core/events/lifetime'
@@ -17,9 +17,10 @@ function setUp(mayEdit = true) {
   document.body.innerHTML = '<main class="main-print"><input /><button></button></main>'
   const [blocks, selection] = [createBlocks(), createSelection()]
   blocks.put([block('a')])
-  const opened: { texts: unknown[]; x: number; y: number }[] = []
+  const opened: { texts: unknown[]; items: MenuItem[]; x: number; y: number }[] = []
+  const createAction = vi.fn(async () => undefined)
   const emit = (_: string, { clientX, clientY }: MouseEvent, [items]: MenuItem[][], x: number, y: number) =>
-    opened.push({ texts: items!.map(({ text }) => text), x: clientX + x, y: clientY + y })
+    opened.push({ texts: items!.map(({ text }) => text), items: items!, x: clientX + x, y: clientY + y })
   const under = { head: null as string | null, block: null as object | null }
   createCanvasMenu({
     blocks,
@@ -29,6 +30,7 @@ function setUp(mayEdit = true) {
     hub: { emit },
     state: { grid_size: 32 },
     layout: { layoutAllowed: () => false },
+    wiring: { createAction },
     canvas: {
       gestures: [],
       view: {},
@@ -44,7 +46,7 @@ function setUp(mayEdit = true) {
   } as unknown as CanvasMenuOptions)
   const press = (button = -1) =>
     window.dispatchEvent(new PointerEvent('contextmenu', { button, clientX: 1, clientY: 1, cancelable: true }))
-  return { opened, press, selection, under }
+  return { createAction, opened, press, selection, under }
 }
 
 test('who may not edit is offered nothing that adds a block', () => {
@@ -62,6 +64,18 @@ test('a key opens it under the selected block, or in the middle', () => {
     [500, 300],
     [200, 250],
   ])
+})
+
+test('a double click on an entry adds one block, and the next menu another one', () => {
+  const { createAction, opened, press } = setUp()
+  press()
+  press()
+  for (const { items } of opened) {
+    const { fn } = items.find(({ text }) => text === 'Add comment')!
+    fn!()
+    fn!()
+  }
+  expect(createAction).toHaveBeenCalledTimes(2)
 })
 
 test("a field keeps the browser's menu, and a mouse has its own way", () => {

@@ -44,13 +44,9 @@ const NONE = -1
 /** The menu at a right click on empty canvas, or on one of several selected blocks. */
 export function createCanvasMenu(options: CanvasMenuOptions) {
   const { blocks, canEdit, hub, selection, state, canvas, layout, wiring, popups, presence, lifetime, reload } = options
-  let isAdding = false
 
   async function add(type: string, { x, y }: Point): Promise<void> {
-    if (isAdding) return
-    isAdding = true
-    const made = wiring.createAction(null, [y + 10, x + 10], { type, fields: { event: '' } })
-    const block = await made.finally(() => (isAdding = false))
+    const block = await wiring.createAction(null, [y + 10, x + 10], { type, fields: { event: '' } })
     const drawn = canvas.scene.blocks.get(block?._meta.guid ?? '')
     if (drawn) bringIntoView(canvas, drawn)
   }
@@ -59,7 +55,12 @@ export function createCanvasMenu(options: CanvasMenuOptions) {
   function canvasMenu(point: Point): MenuGroups {
     const mayAdd = canEdit()
     const hasRequest = [...blocks.records.values()].some(({ type }) => type.startsWith('httpconnection'))
-    const adds = (type: string) => () => add(type, point)
+    let isChosen = false
+    /** A double click on an entry adds one block. */
+    const adds = (type: string) => () => {
+      if (!isChosen) void add(type, point)
+      isChosen = true
+    }
     const addAny = () => popups.addBlock.requestFlow(null, point)
     const rows: readonly (readonly [isShown: boolean, item: MenuItem])[] = [
       [mayAdd, { text: 'Add new block', icon: Plus, shortcut: 'Enter', fn: addAny }],

@@ -91,11 +91,10 @@ export function createMenus(options: MenusOptions) {
     focusFieldAtAction(guid)
   }
   // Created before all other shortcuts, so that it gets the keys first.
-  const { waitFor, whenBack } = createTypedAhead({
+  const { waitFor, inTurn, whenBack } = createTypedAhead({
     lifetime,
     notify: options.notify,
     selection: options.selection,
-    onCreated: wiring.onCreated,
     focusField,
     isDue: () =>
       popups.isChoosing() || options.tools.arranging.groupTitleModal.value
@@ -135,8 +134,10 @@ export function createMenus(options: MenusOptions) {
       const { guid } = block._meta
       const asked = firstPopups({ block, definition })
       showNew.made(guid)
-      focusField([guid])
-      if (asked.length) whenBack(() => takeKeyboard(() => popups.askInTurn(guid, asked)))
+      inTurn(guid, () => {
+        focusField([guid])
+        if (asked.length) whenBack(() => takeKeyboard(() => popups.askInTurn(guid, asked)))
+      })
     }),
   )
 

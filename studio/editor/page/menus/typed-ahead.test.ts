@@ -26,7 +26,6 @@ async function play(steps: string): Promise<string> {
     lifetime,
     notify: () => void commands.push('told'),
     selection: { activeActions: new Set(), select() {} },
-    onCreated: () => () => {},
     isDue: () => isDue,
     isDrawn: () => isDrawn,
     isDragging: () => false,
@@ -50,6 +49,11 @@ async function play(steps: string): Promise<string> {
     field() {
       isDue = false
       document.querySelector('input')!.focus()
+    },
+    /** On a busy computer no timer runs between the two. */
+    fieldAndKey() {
+      acts.field!()
+      document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'f', bubbles: true }))
     },
     undrawn() {
       isDrawn = false
@@ -113,6 +117,7 @@ it.each([
   ],
   ['a pin takes the space bar, and no letters', 'choose comes pin Enter a pause pin _', 'Enter told  '],
   ['the list that the mouse has opened meanwhile has its keys', 'choose a drag fails drop b', 'told b'],
+  ['so has a field with the first key in it', 'choose a fieldAndKey fails', 'f told'],
   ['after a paste letters are commands', 'choose g pasted l', 'g l'],
 ])('%s: %s', async (_, steps, commands) => {
   expect(await play(steps)).toBe(commands)

@@ -5,13 +5,11 @@ import type { Foundation } from '../../ground/foundation'
 import type { Lifetime } from '#core/events/lifetime'
 import type { Selection } from '../../ground/selection'
 import { createUnseenField, isKeyboardFree } from '../../ground/unseen-field'
-import type { Wiring } from '../../canvas/wiring/wiring'
 import { pressKey, TEXT, type Key } from './press-key'
 
 export interface TypedAheadOptions extends Pick<Foundation, 'notify'> {
   lifetime: Lifetime
   selection: Pick<Selection, 'activeActions' | 'select'>
-  onCreated: Wiring['onCreated']
   /** Whether something has opened, or is about to, that will take the keyboard. */
   isDue(): boolean
   /** Whether the selected block has its element, to which Tab can lead. */
@@ -57,7 +55,8 @@ const BEFORE_TEXT = ['Enter', 'Tab']
 const AFTER_TEXT = ['Escape', 'Tab']
 
 const isCommand = ({ ctrlKey, metaKey }: Key): boolean => ctrlKey || metaKey
-const isLetter = (key: Key): boolean => key.key.length === 1 && !isCommand(key)
+/** The key of a character that another program types is a NUL. The browser then writes the right one into the field. */
+const isLetter = (key: Key): boolean => key.key.length === 1 && key.key !== '\0' && !isCommand(key)
 const isText = (key: Key): boolean => key.key === TEXT.key || isLetter(key)
 const isView = (key: Key): boolean => key.key.startsWith('Arrow') || (isCommand(key) && '-+='.includes(key.key))
 const isKnown = (key: Key): boolean =>
@@ -75,7 +74,7 @@ const isTaken = (text: Key): boolean =>
  * wait, and are pressed in their order as soon as the page has reached the place for which each was meant.
  */
 export function createTypedAhead(options: TypedAheadOptions) {
-  const { lifetime, notify, selection, onCreated, isDue, isDrawn, settled, isDragging, focusField } = options
+  const { lifetime, notify, selection, isDue, isDrawn, settled, isDragging, focusField } = options
   const steps: Step[] = []
   let isRunning = false
   let isPressing = false
@@ -91,24 +90,30 @@ export function createTypedAhead(options: TypedAheadOptions) {
 
   /** Blocks that have come since the last wait began. What they ask for takes the keyboard by itself. */
   const arrived = new Set<string>()
-  lifetime.own(onCreated(({ _meta }) => void arrived.add(_meta.guid)))
+  const isAtNew = (holder: Element) =>
+    arrived.has(holder.closest('[bp-action-guid]')?.getAttribute('bp-action-guid') ?? '')
 
   /** Notes where the operator is: in a field, a dialog or a menu. A pressed button takes no text. */
   function findPlace(): void {
     const holder = document.activeElement!
-    const isNew = arrived.has(holder.closest('[bp-action-guid]')?.getAttribute('bp-action-guid') ?? '')
     place = holder.closest('[role="dialog"], [role="menu"]') ?? (holder.matches('button, a') ? null : holder)
-    if (isKeyboardFree() || isNew) place = null
+    if (isKeyboardFree() || isAtNew(holder)) place = null
   }
 
   /** Whether a block is awaited. Meanwhile only the operator opens anything else. */
   let isAwaiting = false
   /** Ends the pause when something takes the keyboard: waiting keys come before those that are typed there. */
   let goOn = () => {}
+  let isMoved = false
+  function follow(): void {
+    if (isMoved && isAwaiting) findPlace()
+    isMoved = false
+  }
   lifetime.listen(window, 'focusin', () => {
     goOn()
+    isMoved = isAwaiting
     // A search that found nothing opens its list again, and ends the wait in the same turn.
-    if (isAwaiting) lifetime.after(0, () => isAwaiting && findPlace())
+    if (isMoved) lifetime.after(0, follow)
   })
   /** Waits for the next frame, since nothing appears before. On a slow computer a frame may take seconds. */
   const pause = () =>
@@ -190,15 +195,36 @@ export function createTypedAhead(options: TypedAheadOptions) {
   const questions: (() => void)[] = []
   const whenBack = (ask: () => void): void => void (isElsewhere() ? questions.push(ask) : ask())
 
+  /** How many blocks were asked for whose keys still wait. */
+  let waits = 0
+  /** What new blocks do that have come before the keys for an earlier one were pressed. */
+  const early = new Map<string, () => void>()
+  /** Lets a new block take the keyboard when the keys after its request have their turn. */
+  function inTurn(guid: string, take: () => void): void {
+    if (!isAwaiting || waits > 1) return void early.set(guid, take)
+    arrived.add(guid)
+    take()
+  }
+
   /** Lets all keys wait until a block has come, and then go to it. Null: no block came. */
   function waitFor(coming: Promise<string | null | void>): void {
     async function wait(): Promise<void> {
-      arrived.clear()
       // A menu that was opened by key gives the keyboard back to a pin or a button, which takes no text.
       await nextTick()
+      // The next keys aren't for the block before, in whose field the keyboard may be.
+      if (isAtNew(document.activeElement!)) (document.activeElement as HTMLElement).blur()
+      arrived.clear()
       if (!isTaken(TEXT)) catcher.begin()
       isAwaiting = true
       const guid = await coming
+      if (guid && early.has(guid)) selection.select([guid])
+      for (const [of, take] of early) {
+        // Blocks that came along with others follow at the end.
+        if (of !== guid && waits > 1) continue
+        early.delete(of)
+        arrived.add(of)
+        take()
+      }
       isAwaiting = false
       typedAt = performance.now()
       if (guid === null) return dropKeys()
@@ -217,9 +243,11 @@ export function createTypedAhead(options: TypedAheadOptions) {
     }
     // The unseen field takes the keyboard at once, since the next key may be an accent.
     catchTexts()
+    waits++
+    const step = () => wait().finally(() => waits--)
     // If a waiting key has started this, it comes before the keys after that one.
-    if (isPressing) steps.unshift(wait)
-    else steps.push(wait)
+    if (isPressing) steps.unshift(step)
+    else steps.push(step)
     void run()
   }
 
@@ -236,6 +264,8 @@ export function createTypedAhead(options: TypedAheadOptions) {
 
   function keydown(event: KeyboardEvent): void {
     const { key, code, shiftKey, ctrlKey, metaKey, altKey, isComposing, repeat } = event
+    // On a busy computer the next key may come before the timer.
+    follow()
     if (pressed.has(event) || isTheirs(event)) return
     // Tab waits until the selected block is drawn: before, it would lead away from the canvas.
     const isEarly = key === 'Tab' && !isCommand(event) && isKeyboardFree() && !isDrawn()
@@ -292,5 +322,5 @@ export function createTypedAhead(options: TypedAheadOptions) {
     lifetime.listen(window, type, () => void (typedAt = -Infinity), { capture: true })
   lifetime.listen(window, 'pointerup', pointerup)
 
-  return { waitFor, whenBack }
+  return { waitFor, inTurn, whenBack }
 }
