@@ -48,6 +48,21 @@ it('an edit of a block that a colleague has removed keeps it, and both are told'
   expect(await stored(guid)).toMatchObject({ label: 'Still needed' })
 })
 
+it('who removes a block after a pause is not taken for somebody who has gone', async () => {
+  const { agreed, guid, stored } = await editors.newBlueprint(10)
+  const windows = await Promise.all(['demo', 'tomas'].map((user) => editors.openWindow(user, guid)))
+  const [robin, tomas] = windows as [Page, Page]
+  await tomas.evaluate((guid) => window.editor.cluster.request('POST', `blueprintactions/users/leave/${guid}`), guid)
+  const block = (await stored()).find(({ type }) => type !== 'group')!._meta.guid
+  await edit(robin, block, { label: 'Changed meanwhile' })
+  await agreed(windows)
+  await tomas.evaluate((guid) => window.editor.selection.select([guid]), block)
+  await tomas.keyboard.press('Delete')
+  await agreed(windows)
+  expect((await stored()).find(({ _meta }) => _meta.guid === block)).toMatchObject({ is_removed: true })
+  for (const page of windows) await page.context().close()
+})
+
 it('a failure of the cluster costs nobody an edit, whatever a colleague does meanwhile', async () => {
   const [one, two, three] = free.slice(1, 4) as [string, string, string]
   const write = { method: 'PUT', path: 'blueprintactions/bulkunsaved' }

@@ -1,5 +1,6 @@
 import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { Logger } from '#core/events/logger'
+import { isObject } from '#libs/values'
 import { shallowRef } from 'vue'
 import type { Foundation } from '../../ground/foundation'
 import { isIn, isSameWork, type FieldChange } from '../journal/fields'
@@ -53,7 +54,7 @@ export type BroadcastsOptions = Pick<
   contributors: Pick<Contributors, 'hasOwnWork' | 'noteGivenBack'>
   news: Pick<ColleagueNews, 'explain' | 'nameOf' | 'tellAll' | 'tellSaved'>
   putOff: Pick<PutOff, 'onceToday' | 'tellAll'>
-  toldEdits: Pick<ToldEdits, 'isWritten'>
+  toldEdits: Pick<ToldEdits, 'hear' | 'isWritten'>
   updateActions: Edits['updateActions']
   signed: Edits['signed']
   withSavedEnds: WithSavedEnds
@@ -388,6 +389,9 @@ export function createBroadcasts(options: BroadcastsOptions) {
     return turn
   }
 
+  /** Idle windows leave as well, and are still there. */
+  const noteBack = (sender: unknown): void => void ended.delete(sender)
+
   function noteLeft(sender: unknown): void {
     // This window leaves too while the operator is away, but what it does then is never late.
     if (sourceOf(sender) === 'here') return
@@ -404,7 +408,12 @@ export function createBroadcasts(options: BroadcastsOptions) {
     broadcastUnsavedBulk: async ({ message, websocket_id }: BroadcastMessage) =>
       onceToday(() => take(Array.isArray(message) ? message : [], websocket_id)),
     broadcastLeft: ({ websocket_id }: BroadcastMessage) => onceToday(() => noteLeft(websocket_id)),
-    broadcastJoined: ({ websocket_id }: BroadcastMessage) => onceToday(() => ended.delete(websocket_id)),
+    broadcastJoined: ({ websocket_id }: BroadcastMessage) => onceToday(() => noteBack(websocket_id)),
+    /** A window is about to write. That it has joined again may not have been heard. */
+    broadcastEdited(item: BroadcastMessage): void {
+      toldEdits.hear(item)
+      if (isObject(item.message) && !item.message.isLast) onceToday(() => noteBack(item.websocket_id))
+    },
 
     /**
      * Tells what became of the operator's work while there was no connection, now that the blocks are read again. What

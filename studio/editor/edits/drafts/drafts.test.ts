@@ -569,6 +569,21 @@ test.each([
   expect(notices.filter((text) => text.includes('replaced'))).toEqual([])
 })
 
+test.each([
+  ['counts: it was only idle', undefined, 'theirs'],
+  ['and of a canvas that was closed is late', true, 'mine'],
+])('what a window writes after it has left %s', async (_, isLast, value) => {
+  const { drafts, edit, hear, requests, valueOf } = setUp()
+  drafts.broadcastLeft({ websocket_id: 'theirs' })
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  drafts.broadcastEdited({ websocket_id: 'theirs', message: { blocks: [], isLast } })
+  await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
+  await pass()
+  expect([valueOf('a'), requests.length]).toEqual([value, value === 'mine' ? 2 : 1])
+})
+
 type Rows = Awaited<ReturnType<typeof getActions>>
 const THEIRS = block('a', { label: 'theirs', modified_user: 'ines' })
 

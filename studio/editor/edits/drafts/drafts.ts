@@ -70,7 +70,7 @@ export function createDrafts(options: DraftsOptions) {
   const putOff = createPutOff({ ...options, news, returned })
   const left = createLeftWork({ ...options, contributors, news })
   lifetime.own(blocks.onChange(left.follow))
-  const toldEdits = createToldEdits(options)
+  const toldEdits = createToldEdits(options, () => isOpen)
   const awaited = createAwaitedNews(news, authors, toldEdits)
   const writes = createWrites({
     ...options,
@@ -239,6 +239,7 @@ export function createDrafts(options: DraftsOptions) {
     hasSessionEnded: writes.hasSessionEnded,
     writeOf: writes.writeOf,
     onJudged: writes.onJudged,
+    onWrite: writes.onWrite,
     resetBetweenWrites: writes.resetBetweenWrites,
     hearCopy: writes.hearCopy,
     storedCopy: writes.storedCopy,
@@ -263,6 +264,7 @@ export function createDrafts(options: DraftsOptions) {
     },
     broadcastUnsaved: broadcasts.broadcastUnsaved,
     broadcastUnsavedBulk: broadcasts.broadcastUnsavedBulk,
+    broadcastEdited: broadcasts.broadcastEdited,
     broadcastJoined: broadcasts.broadcastJoined,
     broadcastLeft: broadcasts.broadcastLeft,
     takePutOff: putOff.takePutOff,

@@ -55,7 +55,10 @@ const isSameEdit = (one: ToldEdit, other: ToldEdit): boolean =>
  * values its author has set, and which are only older than they knew. All windows hear this in the same order, however
  * long the writes themselves take. Whoever had no connection asks the others for what was told meanwhile.
  */
-export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'blocks' | 'cluster' | 'state'>) {
+export function createToldEdits(
+  { blocks, cluster, state }: Pick<Foundation, 'blocks' | 'cluster' | 'state'>,
+  isOpen = () => true,
+) {
   /** The edits of each block, the newest last. */
   const told = new Map<string, readonly ToldEdit[]>()
   /** The fields that this window has told since the cluster last took the block from it. */
@@ -108,7 +111,8 @@ export function createToldEdits({ blocks, cluster, state }: Pick<Foundation, 'bl
         return { guid, fields: Object.fromEntries([...keys].map((key) => [key, shortForm(values[key])])) }
       })
       ownIds.add(cluster.websocket_id)
-      say('blocks-edited', { blocks: written })
+      // A canvas that was left sends its last edits, and is gone all the same.
+      say('blocks-edited', { blocks: written, isLast: !isOpen() })
     },
     /** The cluster has taken the newest write of this block. */
     noteAccepted: (guid: string): void => void unanswered.delete(guid),

@@ -100,6 +100,7 @@ export function createWrites(options: WritesOptions) {
   /** Edits that the cluster took meanwhile. What they have replaced is news only if the reset fails. */
   let untold: ActionRecord[] = []
   const judged = createListeners<[guids: readonly string[]]>()
+  const writing = createListeners()
 
   const peersOf = (guid: string) => wiredGuids(stored.baseOf(guid) ?? { in_pins: [], out_pins: [] })
   const canSend = () => isConnected() && isAtHome() && !hasSessionEnded && !isBehind
@@ -182,6 +183,7 @@ export function createWrites(options: WritesOptions) {
   }
 
   function send(copies: readonly ActionRecord[]): Promise<unknown> {
+    writing.tell()
     kept.sent(copies)
     toldEdits.tell(copies.map((copy) => ({ base: stored.baseOf(copy._meta.guid) ?? copy, copy })))
     const body = copies.map((copy) => cleanForWrite({ ...copy, ...shapes.drawnSize(copy) }))
@@ -459,6 +461,8 @@ export function createWrites(options: WritesOptions) {
     isOnItsWay,
     /** Hears which blocks were written, where something was wrong with one of them, or is now. */
     onJudged: judged.add,
+    /** Hears of each write right before it goes. */
+    onWrite: writing.add,
     /** The canvas is ahead of the cluster: reading the blocks again must not replace this one. */
     isPending,
 

@@ -92,6 +92,13 @@ export function createAttendance(options: AttendanceOptions) {
     void joinBP()
   }
 
+  /** Others take what a window writes that has left for a late write. The operator may be away all the same. */
+  function joinToWrite(): void {
+    if (!isAway) return
+    if (!isIn) void joinBP()
+    goAway()
+  }
+
   function look(): void {
     if (!isAway && clock() - activeAt >= IDLE_MS) goAway()
     // Joins again regularly, since the cluster forgets silent windows.
@@ -113,6 +120,8 @@ export function createAttendance(options: AttendanceOptions) {
   return {
     /** Called when the operator does something. */
     comeBack,
+    /** Called before an edit is written, whoever made it. */
+    joinToWrite,
 
     /** Called when the blueprint is open. */
     start(): void {
@@ -127,6 +136,8 @@ export function createAttendance(options: AttendanceOptions) {
         { capture: true },
       )
       lifetime.listen(window, 'pointerover', () => isAway && comeBack(), { capture: true })
+      for (const deed of ['keydown', 'pointerdown', 'wheel'])
+        lifetime.listen(window, deed, comeBack, { capture: true, passive: true })
       lifetime.listen(window, 'pagehide', () => {
         isAway = true
         leaveBP()

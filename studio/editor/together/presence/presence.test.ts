@@ -4,7 +4,7 @@ import { createApp, nextTick } from 'vue'
 import { block } from '../../ground/test-blocks'
 import { EDITOR } from '../../use-editor'
 import LivePointers from './LivePointers.vue'
-import { openCluster } from './test-windows'
+import { openCluster, type TestWindow } from './test-windows'
 import { getUserColorByGuid } from './user-color'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -66,7 +66,11 @@ test('who is renamed hears of it within half a minute', async () => {
   expect([one.names.at(-1), two.names.at(-1)]).toEqual(['first', 'two'])
 })
 
-test('whoever goes away leaves after half a minute, says nothing more, and is back at once', async () => {
+test.each<[how: string, comeBack: (one: TestWindow) => void]>([
+  ['by pointer', ({ point }) => point(5, 5)],
+  ['by a key', () => window.dispatchEvent(new Event('keydown'))],
+  ['before an edit is written, whoever made it', ({ write }) => write()],
+])('whoever goes away leaves after half a minute, says nothing more, and is back at once: %s', async (_, comeBack) => {
   const { openWindow, calls } = openCluster()
   const [one, two] = [openWindow('one'), openWindow('two')]
   await pass(1)
@@ -76,7 +80,8 @@ test('whoever goes away leaves after half a minute, says nothing more, and is ba
   calls.length = 0
   await pass(60)
   expect([calls.filter((call) => call.startsWith('one')), two.people()]).toEqual([[], ['two']])
-  one.point(5, 5)
+  comeBack(one)
+  expect(calls).toContain('one join')
   await pass(1)
   expect([one.people(), two.people()]).toEqual([
     ['one', 'two'],

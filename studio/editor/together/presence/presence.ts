@@ -29,7 +29,7 @@ import { getUserColorByGuid, userPalette } from './user-color'
 
 export type PresenceOptions = Foundation & {
   canvas: Canvas
-  drafts: Pick<Drafts, 'storedCopy'>
+  drafts: Pick<Drafts, 'onWrite' | 'storedCopy'>
   wiring: Pick<Wiring, 'dragged'>
   popups: { addBlock: Pick<Pickers['addBlock'], 'flow' | 'pickerState'> }
 }
@@ -48,7 +48,7 @@ export function createPresence(
   options: PresenceOptions,
   { user, isConnected, followChannel, noteName }: typeof WINDOW = WINDOW,
 ) {
-  const { canvas, cluster, colors, people, state, popups } = options
+  const { canvas, cluster, colors, drafts, people, state, popups } = options
   const lifetime = createLifetime()
   const query = new URLSearchParams(location.search)
   const isConsole = query.has('console')
@@ -117,6 +117,7 @@ export function createPresence(
   lifetime.own(markers.dispose)
   lifetime.own(createEdgeScroll({ ...canvas, isDragging: ownPointer.isCarrying }))
   lifetime.own(canvas.pointer.onMove(attendance.comeBack))
+  lifetime.own(drafts.onWrite(attendance.joinToWrite))
   lifetime.own(
     onAgentDriving((event) => {
       if (event?.host !== ClusterRest.customHost.toLowerCase() || event.active === ownPointer.agent) return

@@ -78,6 +78,7 @@ export function openCluster(records: readonly ActionRecord[] = []) {
       isPast: false,
     })
     const moved = createListeners<[at: Moment]>()
+    const writing = createListeners()
     const pointer = { last: null as Moment | null, isHeld: false, onMove: moved.add }
     const stage = { size: { width: 1600, height: 900, ratio: 1 }, redraw() {} }
     const shape = { width: 200, settings: [], in: [], out: [] }
@@ -98,7 +99,7 @@ export function openCluster(records: readonly ActionRecord[] = []) {
         hub,
         state,
         blocks,
-        drafts: { storedCopy: (guid: string) => stored.get(guid) },
+        drafts: { storedCopy: (guid: string) => stored.get(guid), onWrite: writing.add },
         people: createPeople(),
         popups,
         colors: () => ({}),
@@ -126,6 +127,8 @@ export function openCluster(records: readonly ActionRecord[] = []) {
       names,
       id: () => link.websocket_id,
       rename: (name: string) => void Object.assign(people.get(link.websocket_id)!, { username: name }),
+      /** Edits go to the cluster, whoever made them. */
+      write: writing.tell,
       tell: (event: string, message: object) => relay(link.websocket_id, event, message),
       people: () => presence.activeUsersList.value.map(({ username }) => username).sort(),
       point(x: number, y: number): void {
@@ -142,3 +145,5 @@ export function openCluster(records: readonly ActionRecord[] = []) {
   }
   return { openWindow, calls }
 }
+
+export type TestWindow = ReturnType<ReturnType<typeof openCluster>['openWindow']>
