@@ -144,7 +144,11 @@ export function createBroadcasts(options: BroadcastsOptions) {
   function writeOver({ guid, block }: HeardChange, write = writes.queueChanges): void {
     const shown = blocks.records.get(guid)
     const before = block ?? shown
-    if (before) write([{ before, after: shown ?? { ...before, is_removed: true } }])
+    if (!before) return
+    // The cluster signs what is written from here, also where the newest edit was a colleague's.
+    const after = shown && options.signed(shown)
+    if (after) blocks.put([after])
+    write([{ before, after: after ?? { ...before, is_removed: true } }])
   }
 
   const knownOf = (guid: string) => ({

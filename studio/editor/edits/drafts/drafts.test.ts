@@ -228,6 +228,24 @@ test.each<[what: string, isAnswered: boolean]>([
   expect(requests).toHaveLength(3)
 })
 
+test.each<[how: string, come: (editor: Editor, late: ActionRecord) => Promise<unknown>]>([
+  ['heard', ({ hear }, late) => hear('updated', 'mine', late)],
+  ['found after a lost connection', readRows],
+])("a colleague's edit that is written over a late write is signed as on the cluster: %s", async (_, come) => {
+  const editor = setUp()
+  const { blocks, edit, hear, requests } = editor
+  edit('a', 'old')
+  await pass()
+  await requests[0]!.fail(new NoAnswerError())
+  await pass()
+  await requests[1]!.answer()
+  await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
+  await come(editor, block('a', { value: 'old', modified_user: 'me' }))
+  await pass()
+  expect(requests[2]!.body).toMatchObject([{ value: 'theirs' }])
+  expect(blocks.records.get('a')).toMatchObject({ value: 'theirs', modified_user: 'me' })
+})
+
 test('what a colleague does before it is written over again stays', async () => {
   const { edit, hear, requests } = setUp()
   edit('a', 'old')
@@ -613,8 +631,9 @@ test.each<[what: string, happens: (editor: Editor) => Promise<unknown>, value: u
     value === 'mine' ? [[{ value, label: 'theirs' }]] : [],
   )
 })
-const readRows = ({ drafts, readAgain }: Editor, a: ActionRecord) =>
-  readAgain(drafts.readBetweenWrites(async () => [a, block('b'), block('c')] as unknown as Rows))
+function readRows({ drafts, readAgain }: Editor, a: ActionRecord) {
+  return readAgain(drafts.readBetweenWrites(async () => [a, block('b'), block('c')] as unknown as Rows))
+}
 
 test('a newer value that is found after a lost connection outlives what was sent before it', async () => {
   const editor = setUp()

@@ -398,13 +398,13 @@ export function createWrites(options: WritesOptions) {
       // Nobody signs a block that is as it was saved. Unless this window knows it so, somebody has saved it since.
       const isOwn = before.modified_user ? before.modified_user === username() : journal.isAsSaved(before)
       if (isOwn && !isSameBlock(after, before) && late.cameAs(before)) {
-        overLate.push({ before, after })
+        overLate.push({ before, after: signed(after) })
         return []
       }
       const mended = stored.withOwn(before)
       return mended === before ? [] : { before, after: signed(components.rebuilt(mended, before)) }
     })
-    blocks.put(changes.map(({ after }) => after))
+    blocks.put([...changes, ...overLate].map(({ after }) => after))
     queueChanges(changes)
     writeOverLate(overLate)
   }
