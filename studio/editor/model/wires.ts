@@ -36,34 +36,58 @@ const endsFor = ({ _meta }: ActionRecord, other: ActionRecord, side: Side): read
     .filter(({ action_guid }) => action_guid === _meta.guid)
     .map((wire) => ({ ...wire, action_guid: other._meta.guid }))
 
+/** Whether a pin that holds `entry` has no room for `end`. Out-pins take several wires, but for those of the flow. */
+const isInTheWay = (side: Side, end: PinEntry, entry: PinEntry): boolean =>
+  side === 'in' || end.type === 'flow' ? idOf(entry, side) === idOf(end, side) : isSameWire(entry, end)
+
 /** Gives a block the wires that `other` has to it, as far as its pins are free. */
 export function joinedTo(other: ActionRecord, block: ActionRecord): ActionRecord {
   const joined = (side: Side): readonly PinEntry[] => {
     const entries = entriesOf(block, side)
-    const isTaken = (end: PinEntry) =>
-      // Out-pins take several wires, but for those of the flow.
-      side === 'in' || end.type === 'flow'
-        ? entries.some((entry) => idOf(entry, side) === idOf(end, side))
-        : hasWire(block, side, end)
+    const isTaken = (end: PinEntry) => entries.some((entry) => isInTheWay(side, end, entry))
     return [...entries, ...endsFor(block, other, side).filter((end) => !isTaken(end))]
   }
   return { ...block, in_pins: joined('in'), out_pins: joined('out') }
 }
 
-/** Gives a block exactly those wires to `other` that `other` has to it, as far as its pins are free. */
-export function fittedTo(other: ActionRecord, block: ActionRecord): ActionRecord {
+/** The same, where these wires take the pins of whatever else is there. */
+export function joinedFirstTo(other: ActionRecord, block: ActionRecord): ActionRecord {
+  const left = (side: Side): readonly PinEntry[] => {
+    const ends = endsFor(block, other, side)
+    const gives = (entry: PinEntry) => ends.some((end) => isInTheWay(side, end, entry) && !isSameWire(end, entry))
+    return entriesOf(block, side).filter((entry) => !gives(entry))
+  }
+  return joinedTo(other, { ...block, in_pins: left('in'), out_pins: left('out') })
+}
+
+/** Takes those wires to `other` off a block that `other` lacks. */
+export function partedFrom(other: ActionRecord, block: ActionRecord): ActionRecord {
   const kept = (side: Side): readonly PinEntry[] => {
     const ends = endsFor(block, other, side)
     const isKept = (entry: PinEntry) =>
       entry.action_guid !== other._meta.guid || ends.some((end) => isSameWire(end, entry))
     return entriesOf(block, side).filter(isKept)
   }
-  return joinedTo(other, { ...block, in_pins: kept('in'), out_pins: kept('out') })
+  return { ...block, in_pins: kept('in'), out_pins: kept('out') }
 }
+
+/** Gives a block exactly those wires to `other` that `other` has to it, as far as its pins are free. */
+export const fittedTo = (other: ActionRecord, block: ActionRecord): ActionRecord =>
+  joinedTo(other, partedFrom(other, block))
 
 /** A name for a wire that is unique in its blueprint. Guids and pin ids may hold any character but this separator. */
 export const lineKey = (from: string, to: string, { out_id, in_id }: Pick<WireEntry, 'out_id' | 'in_id'>): string =>
   `${from}\u0000${to}\u0000${out_id ?? ''}\u0000${in_id ?? ''}`
+
+/** The wires that a block has to another one, by names that are the same at both ends. */
+const wiresTo = (other: string, { _meta: { guid }, in_pins, out_pins }: ActionRecord): string[] => [
+  ...in_pins.flatMap((end) => (isWire(end) && end.action_guid === other ? lineKey(other, guid, end) : [])),
+  ...out_pins.flatMap((end) => (isWire(end) && end.action_guid === other ? lineKey(guid, other, end) : [])),
+]
+
+/** Whether all wires between two blocks stand on both of them. */
+export const areFitting = (one: ActionRecord, other: ActionRecord): boolean =>
+  String(wiresTo(other._meta.guid, one).toSorted()) === String(wiresTo(one._meta.guid, other).toSorted())
 
 /** The type of the elements that a wire for lists carries. */
 function elementType({ action, pin }: PinEnd, sink: PinEnd): string | undefined {

@@ -168,8 +168,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
   /** Whether the operator's work in a block outlives its reset, as wires do that are saved at their other end. */
   function isSpared(shown: Shown, reset: Theirs): boolean {
     if (!authors.hasOnlyWired(shown._meta.guid)) return false
-    const others = wiredGuids(shown).flatMap((guid) => blocks.records.get(guid) ?? [])
-    const left = others.reduce((block, other) => withSavedEnds(block, other), reset)
+    const left = withSavedEnds(reset, wiredGuids(shown))
     const [before, after] = [shown, left].map(({ in_pins, out_pins }) => [...in_pins, ...out_pins])
     return before!.length === after!.length && before!.every((entry) => isIn(after!, entry))
   }

@@ -19,8 +19,8 @@ const SIDES = ['in', 'out'] as const
 /**
  * Takes off wires that stand on one of their two blocks only. That happens when two people wire the same in-pin at the
  * same moment, or one takes a wire off that the other brings back. It is done in the windows of those who have worked
- * on either block. Wires that were like this when the blueprint was opened stay. One that is saved at this end, and
- * whose other block was reset, is made whole.
+ * on either block. Wires that were like this when the blueprint was opened stay. After a reset both blocks may be saved:
+ * then `saved-ends.ts` says whether the wire goes or is made whole.
  */
 export function createContestedPins(options: ContestedPinsOptions) {
   const { blocks, canEdit, state, username, updateActions, isOnItsWay, withSavedEnds } = options
@@ -58,7 +58,7 @@ export function createContestedPins(options: ContestedPinsOptions) {
     for (const block of blocks.records.values())
       for (const { wire, key, side, other } of halvesOf(block)) {
         // A draft that lacks the wire may have taken it off.
-        const whole = other.modified_user ? other : withSavedEnds(now(other), block)
+        const whole = other.modified_user ? other : withSavedEnds(now(other), [block._meta.guid])
         const isWhole = keysOf(whole, opposite(side)).has(key)
         const next = isWhole ? whole : partBlocks(now(block), undefined, wire, side)[0]!
         mended.set(next._meta.guid, next)

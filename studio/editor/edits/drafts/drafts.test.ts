@@ -2200,10 +2200,12 @@ test.each([
 ])('where a colleague has saved half of what is reset, the wires fit again%s', async (_, prepare) => {
   const editor = setUp()
   const { blocks, hear, journal, requests } = editor
+  const saved = block('a', { out_pins: [wire('gone', 'o', 'i'), ...toB.out_pins] })
   blocks.put([block('c', fromA)])
+  journal.savePoint.put(saved)
   journal.savePoint.put(block('c', fromA))
   prepare(editor)
-  await hear('undo', 'mine', block('a', { out_pins: [wire('gone', 'o', 'i'), ...toB.out_pins] }))
+  await hear('undo', 'mine', saved)
   const toBoth = { out_pins: [...toB.out_pins, wire('c', 'o', 'i')] }
   expect(['a', 'b', 'c'].map((guid) => blocks.records.get(guid))).toMatchObject([toBoth, fromA, fromA])
   await pass()
@@ -2244,11 +2246,59 @@ test.each([
   ['has another wire by now', { in_pins: [wire('c', 'o', 'i')] }, type(['i'], [])],
   ['is gone', { in_pins: [] }, type([], [])],
 ])('a wire that is saved at one end goes with a reset of the other, where its pin %s', async (_, saved, definition) => {
-  const { blocks, hear, types } = await halfSaved()
+  const { blocks, hear, journal, types } = await halfSaved()
   blocks.put([block('c', { out_pins: [wire('b', 'o', 'i')] })])
+  // Saved after the other end.
+  if (saved.in_pins.length) journal.savePoint.put(block('b', saved))
   Object.assign(types.types, { value_default: definition })
   await hear('undo', 'mine', block('b', saved))
   expect(['a', 'b'].map((guid) => blocks.records.get(guid))).toMatchObject([{ out_pins: [] }, saved])
+})
+
+const fromC = { in_pins: [wire('c', 'o', 'i')] }
+const wiresOf = ({ in_pins, out_pins }: ActionRecord) => ({ in_pins, out_pins })
+
+test.each([
+  ['led elsewhere', 'whoever has reset it', 'robin', 'me', 0],
+  ['led elsewhere', 'whoever has saved that, where nobody else does', 'me', 'tomas', 1000],
+  ['cut', 'whoever has reset it', 'robin', 'me', 0],
+  ['cut', 'whoever has saved that, where nobody else does', 'me', 'tomas', 1000],
+])('a reset brings no wire back that was %s and saved so at its other end: %s sees to it', async (what, _, ...rest) => {
+  const { blocks, hear, journal, notices, requests } = setUp()
+  const [saver, resetter, ms] = rest
+  const [ofC, ofB] = what === 'cut' ? [{}, {}] : [toB, fromC]
+  const saved = [block('c', ofC), block('a')]
+  blocks.onChange(journal.savePoint.follow)
+  blocks.put([block('a', toB), block('b', fromA), block('c')])
+  blocks.put(saved.map((one) => ({ ...one, modified_user: saver })))
+  blocks.put([block('b', { ...ofB, label: 'new', modified_user: resetter })])
+  blocks.put(saved)
+  await hear('undo', resetter === 'me' ? 'mine' : 'theirs', block('b', fromA))
+  await pass(ms)
+  const wires = [...saved, block('b', ofB)].map(wiresOf)
+  expect(['c', 'a', 'b'].map((guid) => wiresOf(blocks.records.get(guid)!))).toEqual(wires)
+  await pass(5000)
+  expect(requests.map(({ body }) => body)).toMatchObject([[{ _meta: { guid: 'b' }, ...ofB }]])
+  expect(notices).toEqual([])
+})
+
+test.each([
+  ['removed the block before it', [block('a', { is_removed: true }), block('b')]],
+  [
+    'put another block between',
+    [block('a', { out_pins: [wire('c', 'o', 'i')] }), block('b', fromC), block('c', { ...fromA, ...toB })],
+  ],
+])('who has %s hears of no loss when a colleague resets a block', async (_, edited) => {
+  const { blocks, drafts, hear, journal, notices, requests } = setUp()
+  blocks.onChange(journal.savePoint.follow)
+  blocks.put([block('a', toB), block('b', fromA)])
+  drafts.updateActions(edited)
+  await pass()
+  await requests[0]!.answer()
+  await hear('updated', 'theirs', { ...edited[1]!, label: 'his', modified_user: 'tomas' })
+  for (const one of edited) if (one !== edited[1]) await hear(one.is_removed ? 'removed' : 'updated', 'system', one)
+  await hear('undo', 'theirs', block('b', fromA))
+  expect(notices.filter((text) => text.startsWith('tomas'))).toEqual([])
 })
 
 test('who has taken a wire off hears of a reset that brings it back', async () => {

@@ -1,7 +1,7 @@
 import type { Foundation } from '../../ground/foundation'
 import { isSameWork } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
-import { fittedTo, wiredGuids, withoutWiresTo } from '../../model/wires'
+import { areFitting, fittedTo, wiredGuids } from '../../model/wires'
 import type { Edits } from './edits'
 import type { WithSavedEnds } from './saved-ends'
 
@@ -17,16 +17,8 @@ export const createFitWires = ({ blocks, username, updateActions, withSavedEnds 
   /** `changed`: what was reset, and what is gone, without its pins. `isOwnDoing`: the operator did it. */
   function fitWires(changed: readonly ActionRecord[], isOwnDoing: boolean): void {
     if (!changed.length) return
-    const others = new Map(changed.map((other) => [other._meta.guid, other]))
-    function isOwn(guid: string): boolean {
-      const block = blocks.records.get(guid)
-      return block !== undefined && (block.modified_user ?? (isOwnDoing && username())) === username()
-    }
-    const pairs: [own: string, other: string][] = []
-    for (const other of changed)
-      for (const guid of wiredGuids(other)) if (isOwn(guid)) pairs.push([guid, other._meta.guid])
-    for (const [guid, block] of blocks.records)
-      if (isOwn(guid)) for (const other of wiredGuids(block)) if (others.has(other)) pairs.push([guid, other])
+    const neighbours = new Map(changed.map((other) => [other._meta.guid, new Set(wiredGuids(other))]))
+    for (const [guid, block] of blocks.records) for (const other of wiredGuids(block)) neighbours.get(other)?.add(guid)
 
     const fitted = new Map<string, ActionRecord>()
     const now = (guid: string) => fitted.get(guid) ?? blocks.records.get(guid)
@@ -34,15 +26,24 @@ export const createFitWires = ({ blocks, username, updateActions, withSavedEnds 
       const { guid } = next._meta
       if (!isSameWork(now(guid)!, next)) fitted.set(guid, next)
     }
-    for (const block of isOwnDoing ? changed : []) {
-      const missing = wiredGuids(block).filter((guid) => !blocks.records.has(guid))
-      if (missing.length) fitted.set(block._meta.guid, withoutWiresTo(new Set(missing), block))
+    const pairs: [own: string, other: ActionRecord][] = []
+    for (const other of changed) {
+      const { guid } = other._meta
+      function isOwn(neighbour: string): boolean {
+        const block = blocks.records.get(neighbour)
+        if (!block) return isOwnDoing
+        const author = block.modified_user ?? (isOwnDoing && username())
+        return author === username() && !areFitting(block, other)
+      }
+      const own = [...neighbours.get(guid)!].filter(isOwn)
+      if (own.length && blocks.records.has(guid)) put(withSavedEnds(other, neighbours.get(guid)!))
+      for (const one of own) if (blocks.records.has(one)) pairs.push([one, other])
     }
     for (const [guid, other] of pairs) {
-      if (now(other)) put(withSavedEnds(now(other)!, now(guid)!))
-      if (!now(guid)!.is_removed) put(fittedTo(now(other) ?? others.get(other)!, now(guid)!))
+      const { guid: otherGuid } = other._meta
+      if (!now(guid)!.is_removed) put(fittedTo(now(otherGuid) ?? other, now(guid)!))
       // Where the own block is removed, or its pin has another wire by now, the other loses its end of the old one.
-      if (now(other)) put(fittedTo(now(guid)!, now(other)!))
+      if (now(otherGuid)) put(fittedTo(now(guid)!, now(otherGuid)!))
     }
     updateActions([...fitted.values()], { skipUndo: true })
   }

@@ -1,15 +1,9 @@
 import type { Foundation } from '../../ground/foundation'
 import type { ActionRecord } from '../../model/records'
-import { isWire, lineKey, wiredGuids } from '../../model/wires'
+import { areFitting, wiredGuids } from '../../model/wires'
 import type { Journal } from '../journal/journal'
 
 export type HalfSavedOptions = Pick<Foundation, 'blocks' | 'people'> & { journal: Pick<Journal, 'savePoint'> }
-
-/** The wires that a block has to another one, by names that are the same at both ends. */
-const wiresTo = (other: string, { _meta: { guid }, in_pins, out_pins }: ActionRecord): string[] => [
-  ...in_pins.flatMap((end) => (isWire(end) && end.action_guid === other ? lineKey(other, guid, end) : [])),
-  ...out_pins.flatMap((end) => (isWire(end) && end.action_guid === other ? lineKey(guid, other, end) : [])),
-]
 
 /**
  * Says whose work has to be saved, too, before the wires of these blocks are as the canvas shows them: a wire stands on
@@ -22,12 +16,11 @@ export function halfSavedText(
 ): string {
   const standing = new Map(sent.flatMap((block) => (block.is_removed ? [] : [[block._meta.guid, block]])))
   function isHalfSaved(guid: string): boolean {
-    const saved = journal.savePoint.savedCopy(guid)
-    const neighbours = [...wiredGuids(blocks.records.get(guid)!), ...(saved ? wiredGuids(saved) : [])]
-    return neighbours.some((other) => {
+    const shown = blocks.records.get(guid)!
+    const saved = journal.savePoint.savedCopy(guid) ?? { ...shown, in_pins: [], out_pins: [] }
+    return [...wiredGuids(shown), ...wiredGuids(saved)].some((other) => {
       const block = standing.get(other)
-      const ends = saved ? wiresTo(other, saved) : []
-      return block !== undefined && String(wiresTo(guid, block).toSorted()) !== String(ends.toSorted())
+      return block !== undefined && !areFitting(block, saved)
     })
   }
   const names = new Set(

@@ -10,11 +10,23 @@ import type { RevisionOperation } from './journal'
 export function createSavePoint() {
   /** The saved state of each block. If only a draft was seen, that draft: nothing older is known. */
   const seen = new Map<string, ActionRecord>()
+  /** In which turn each saved state came. */
+  const turns = new WeakMap<ActionRecord, number>()
+  let turn = 1
 
   /** The saved state of a block. Missing if the block was never saved, or if only drafts of it were seen here. */
   function savedCopy(guid: string): ActionRecord | undefined {
     const block = seen.get(guid)
     return block?.modified_user ? undefined : block
+  }
+
+  /** `first`: its turn where this is the first state of the block that is seen. */
+  function noteSaved(block: ActionRecord, first?: number): void {
+    const earlier = savedCopy(block._meta.guid)
+    // A reset brings the same state again.
+    const isSame = earlier && isSameWork(earlier, block)
+    if (!turns.has(block)) turns.set(block, isSame ? turns.get(earlier)! : ((earlier ? undefined : first) ?? ++turn))
+    seen.set(block._meta.guid, block)
   }
 
   function operationOn(block: ActionRecord): RevisionOperation {
@@ -26,13 +38,16 @@ export function createSavePoint() {
 
   return {
     savedCopy,
+    /** Grows with every save: of two blocks it tells which was saved last. */
+    turnOf: (guid: string): number => turns.get(savedCopy(guid)!) ?? 0,
 
     /** Notes the saved states in an answer of the cluster, where each row holds them beside the draft. */
     noteRead(rows: readonly unknown[]): void {
       for (const row of rows) {
         if (!isObject(row) || !isObject(row.unsaved) || row.unsaved.is_created) continue
         const saved = readBlock({ ...row, unsaved: undefined })
-        if (saved) seen.set(saved._meta.guid, saved)
+        // Wires between it and a block without a draft are newer there: the draft has them as they are at that block.
+        if (saved) noteSaved(saved, 0)
       }
     },
 
@@ -42,12 +57,13 @@ export function createSavePoint() {
         if (!after) seen.delete(guid)
         // The block was only built anew because its component has changed. The cluster still has the earlier state.
         else if (isBuilt(after) && before && !before.modified_user && before._meta === after._meta) continue
-        else if (!after.modified_user || (!seen.has(guid) && !after.is_created)) seen.set(guid, after)
+        else if (!after.modified_user) noteSaved(after, before ? undefined : 1)
+        else if (!seen.has(guid) && !after.is_created) seen.set(guid, after)
       }
     },
 
     /** Notes the saved state of a block that has been changed again since. */
-    put: (block: ActionRecord): void => void seen.set(block._meta.guid, block),
+    put: (block: ActionRecord): void => noteSaved(block),
 
     /** Whether a block equals its saved state, as after an edit that was undone by hand. */
     isAsSaved(block: ActionRecord): boolean {
