@@ -251,7 +251,7 @@ it('a reset leaves the wire that a colleague has drawn and saved, and the next s
   const isReset = ({ label, in_pins }: ActionRecord) => !label && in_pins.length === 1
   await expect.poll(async () => isReset((await stored(to))!)).toBe(true)
   await agreed()
-  await tomas!.evaluate(() => window.editor.history.save())
+  await robin!.evaluate(() => window.editor.history.save())
   await agreed()
   const saved = await Promise.all([from, to].map(stored))
   expect(saved.map((block) => block!.modified_user)).toEqual([undefined, undefined])

@@ -22,6 +22,7 @@ import { createHeardCases, readChange, type HeardChange } from './heard-changes'
 import type { HeldBlocks } from './held-blocks'
 import { joinEdits } from './join-edits'
 import { isSameBlock, LATE_MS, type LateWrites } from './late-writes'
+import type { MendWires } from './mend-wires'
 import type { PutOff } from './put-off'
 import type { WithSavedEnds } from './saved-ends'
 import type { ToldEdits } from './told-edits'
@@ -57,6 +58,7 @@ export type BroadcastsOptions = Pick<
   toldEdits: Pick<ToldEdits, 'hear' | 'isWritten'>
   updateActions: Edits['updateActions']
   signed: Edits['signed']
+  mendWires: MendWires
   withSavedEnds: WithSavedEnds
   askedBlocks: Pick<AskedBlocks, 'isAskingMany' | 'noteGone' | 'putOff'>
   resetHeldBlocks: HeldBlocks['resetHeldBlocks']

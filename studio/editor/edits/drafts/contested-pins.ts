@@ -4,13 +4,12 @@ import { isSameValue } from '../journal/fields'
 import { createLifetime } from '#core/events/lifetime'
 import type { ActionRecord, Side } from '../../model/records'
 import { entriesOf, isWire, lineKey, opposite, partBlocks } from '../../model/wires'
-import type { Edits } from './edits'
+import type { MendWires } from './mend-wires'
 import type { WithSavedEnds } from './saved-ends'
 import type { Writes } from './writes'
 
 export type ContestedPinsOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'state' | 'username'> &
-  Pick<Edits, 'updateActions'> &
-  Pick<Writes, 'isOnItsWay'> & { withSavedEnds: WithSavedEnds }
+  Pick<Writes, 'isOnItsWay'> & { mendWires: MendWires; withSavedEnds: WithSavedEnds }
 
 /** After this time both windows show the same. */
 const SETTLED_MS = 1000
@@ -23,7 +22,7 @@ const SIDES = ['in', 'out'] as const
  * then `saved-ends.ts` says whether the wire goes or is made whole.
  */
 export function createContestedPins(options: ContestedPinsOptions) {
-  const { blocks, canEdit, state, username, updateActions, isOnItsWay, withSavedEnds } = options
+  const { blocks, canEdit, state, username, isOnItsWay, mendWires, withSavedEnds } = options
   const lifetime = createLifetime()
   /** Blocks that the operator has changed since the blueprint was opened. */
   const ours = new Set<string>()
@@ -65,7 +64,7 @@ export function createContestedPins(options: ContestedPinsOptions) {
       }
     // As long as a write is on its way, somebody else may still change the same.
     if ([...mended.keys()].some(isOnItsWay)) wait()
-    else updateActions([...mended.values()], { kind: 'connect', skipUndo: true })
+    else mendWires([...mended.values()])
   }
 
   function wait(): void {
@@ -77,7 +76,7 @@ export function createContestedPins(options: ContestedPinsOptions) {
     if (state.timelineMode) return
     for (const { guid, before, after } of changes) {
       if (!before || !after) continue
-      if (after.modified_user === username()) ours.add(guid)
+      if ([before, after].some((block) => block.modified_user === username())) ours.add(guid)
       for (const side of SIDES) {
         if (isSameValue(entriesOf(before, side), entriesOf(after, side))) continue
         const [past, present] = [keysOf(before, side), keysOf(after, side)]

@@ -2238,7 +2238,7 @@ test.each([
     await pass(5000)
     expect(requests.slice(1).map(({ body }) => body)).toMatchObject([[{ _meta: { guid: 'b' }, ...fromA }]])
     // The operator has only drawn the wire, and that is still there.
-    expect(notices).toEqual([])
+    expect(notices).toEqual([expect.stringMatching(/^A reset left a wire on only one/)])
   },
 )
 
@@ -2259,10 +2259,10 @@ const fromC = { in_pins: [wire('c', 'o', 'i')] }
 const wiresOf = ({ in_pins, out_pins }: ActionRecord) => ({ in_pins, out_pins })
 
 test.each([
-  ['led elsewhere', 'whoever has reset it', 'robin', 'me', 0],
-  ['led elsewhere', 'whoever has saved that, where nobody else does', 'me', 'tomas', 1000],
-  ['cut', 'whoever has reset it', 'robin', 'me', 0],
-  ['cut', 'whoever has saved that, where nobody else does', 'me', 'tomas', 1000],
+  ['led elsewhere', 'whoever has saved that', 'me', 'tomas', 0],
+  ['led elsewhere', 'whoever has reset it, once those who saved that have left', 'robin', 'me', 1000],
+  ['cut', 'whoever has saved that', 'me', 'tomas', 0],
+  ['cut', 'whoever has reset it, once those who saved that have left', 'robin', 'me', 1000],
 ])('a reset brings no wire back that was %s and saved so at its other end: %s sees to it', async (what, _, ...rest) => {
   const { blocks, hear, journal, notices, requests } = setUp()
   const [saver, resetter, ms] = rest
@@ -2279,7 +2279,7 @@ test.each([
   expect(['c', 'a', 'b'].map((guid) => wiresOf(blocks.records.get(guid)!))).toEqual(wires)
   await pass(5000)
   expect(requests.map(({ body }) => body)).toMatchObject([[{ _meta: { guid: 'b' }, ...ofB }]])
-  expect(notices).toEqual([])
+  expect(notices).toEqual([expect.stringMatching(/^A reset left a wire on only one/)])
 })
 
 test.each([

@@ -22,6 +22,7 @@ import { createHeldBlocks } from './held-blocks'
 import { createKeptEdits } from './kept-edits'
 import { createLateWrites } from './late-writes'
 import { createLeftWork } from './left-work'
+import { createMendWires } from './mend-wires'
 import { createPutBack } from './put-back'
 import { createPutOff } from './put-off'
 import { createReturnedWork } from './returned-work'
@@ -90,9 +91,11 @@ export function createDrafts(options: DraftsOptions) {
   const held = createHeldBlocks({ ...options, validation, writes })
   const changedElsewhere = createChangedElsewhere(options)
   const withSavedEnds = createSavedEnds(options)
+  const mendWires = createMendWires({ ...options, updateActions })
   const broadcasts = createBroadcasts({
     ...options,
     updateActions,
+    mendWires,
     withSavedEnds,
     toldEdits,
     signed: edits.signed,
@@ -134,7 +137,7 @@ export function createDrafts(options: DraftsOptions) {
   lifetime.own(authors.dispose)
   lifetime.own(askedBlocks.dispose)
   lifetime.own(createFollowDefinitions({ ...options, writes }).dispose)
-  lifetime.own(createContestedPins({ ...options, updateActions, withSavedEnds, isOnItsWay: writes.isOnItsWay }).dispose)
+  lifetime.own(createContestedPins({ ...options, mendWires, withSavedEnds, isOnItsWay: writes.isOnItsWay }).dispose)
 
   let name = username()
   /** Once the operator is renamed the cluster saves nothing that was written under the earlier name: it goes again. */

@@ -2,18 +2,23 @@ import type { Foundation } from '../../ground/foundation'
 import { isSameWork } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
 import { areFitting, fittedTo, wiredGuids } from '../../model/wires'
-import type { Edits } from './edits'
+import type { Authors } from './authors'
+import type { MendWires } from './mend-wires'
 import type { WithSavedEnds } from './saved-ends'
 
-export type FitWiresOptions = Pick<Foundation, 'blocks' | 'username'> &
-  Pick<Edits, 'updateActions'> & { withSavedEnds: WithSavedEnds }
+export type FitWiresOptions = Pick<Foundation, 'blocks' | 'username'> & {
+  authors: Pick<Authors, 'authorOf'>
+  mendWires: MendWires
+  withSavedEnds: WithSavedEnds
+}
 
 /**
  * Makes the wires fit again between blocks that were reset or are gone and their neighbours, which stayed as they were.
  * The cluster would refuse every later edit of a block whose wire ends nowhere. Whoever has work in the neighbour does
- * it; where that is nobody, whoever has reset the other block.
+ * it, or has saved it; where that is nobody, whoever has reset the other block. If they have left by now,
+ * `contested-pins.ts` does it a moment later.
  */
-export const createFitWires = ({ blocks, username, updateActions, withSavedEnds }: FitWiresOptions) =>
+export const createFitWires = ({ blocks, username, authors, mendWires, withSavedEnds }: FitWiresOptions) =>
   /** `changed`: what was reset, and what is gone, without its pins. `isOwnDoing`: the operator did it. */
   function fitWires(changed: readonly ActionRecord[], isOwnDoing: boolean): void {
     if (!changed.length) return
@@ -29,14 +34,16 @@ export const createFitWires = ({ blocks, username, updateActions, withSavedEnds 
     const pairs: [own: string, other: ActionRecord][] = []
     for (const other of changed) {
       const { guid } = other._meta
+      const isGone = !blocks.records.has(guid)
       function isOwn(neighbour: string): boolean {
         const block = blocks.records.get(neighbour)
         if (!block) return isOwnDoing
-        const author = block.modified_user ?? (isOwnDoing && username())
-        return author === username() && !areFitting(block, other)
+        if (areFitting(block, other)) return false
+        const author = authors.authorOf(block)
+        return author === username() || (isOwnDoing && !block.modified_user && (isGone || !author))
       }
       const own = [...neighbours.get(guid)!].filter(isOwn)
-      if (own.length && blocks.records.has(guid)) put(withSavedEnds(other, neighbours.get(guid)!))
+      if (own.length && !isGone) put(withSavedEnds(other, neighbours.get(guid)!))
       for (const one of own) if (blocks.records.has(one)) pairs.push([one, other])
     }
     for (const [guid, other] of pairs) {
@@ -45,5 +52,5 @@ export const createFitWires = ({ blocks, username, updateActions, withSavedEnds 
       // Where the own block is removed, or its pin has another wire by now, the other loses its end of the old one.
       if (now(otherGuid)) put(fittedTo(now(guid)!, now(otherGuid)!))
     }
-    updateActions([...fitted.values()], { skipUndo: true })
+    mendWires([...fitted.values()])
   }
