@@ -7,7 +7,7 @@ interface Ground {
   cluster: object
   hub?: EditorOptions['hub']
   user?: EditorOptions['auth']['user']
-  mayEdit?: () => boolean
+  mayEdit?: (right: string) => boolean
   coreVersion?: number | '?'
 }
 

@@ -21,7 +21,7 @@ interface Request {
 }
 
 /** A cluster that answers when the test says so. */
-function setUp(mayEdit = true) {
+function setUp(mayEdit: (right: string) => boolean = () => true) {
   const requests: Request[] = []
   /** To colleagues. What every write sets is told to their windows, not to them. */
   const said: { event: string; message: object }[] = []
@@ -42,7 +42,7 @@ function setUp(mayEdit = true) {
   const notices: string[] = []
   hub.on('notifications:open', ({ body }) => notices.push(String(body)))
   const user = { username: 'me' }
-  const ground = testGround({ cluster, hub, user, mayEdit: () => mayEdit })
+  const ground = testGround({ cluster, hub, user, mayEdit })
   const { blocks, state } = ground
   Object.assign(state, { isLoading: false, blueprint: { _meta: { guid: 'bp' }, tags: [] } })
   vi.spyOn(ground.types, 'loadTypesFromCache').mockResolvedValue()
@@ -1304,7 +1304,7 @@ test('reading the blocks again takes what was missed and keeps what was done her
 })
 
 test('who may not edit changes nothing', async () => {
-  const { edit, drafts, valueOf, requests } = setUp(false)
+  const { edit, drafts, valueOf, requests } = setUp(() => false)
   expect(edit('a', 1)).toBe(false)
   expect(await drafts.storeAction(block('new'))).toBeUndefined()
   await pass(1000)
@@ -2280,6 +2280,16 @@ test.each([
   await pass(5000)
   expect(requests.map(({ body }) => body)).toMatchObject([[{ _meta: { guid: 'b' }, ...ofB }]])
   expect(notices).toEqual([expect.stringMatching(/^A reset left a wire on only one/)])
+})
+
+test('who may not save gets no draft by a reset that leaves a wire half', async () => {
+  const { blocks, hear, journal, requests } = setUp((right) => right !== 'setting_save_blueprints')
+  journal.savePoint.put(block('b'))
+  journal.savePoint.put(block('a', toB))
+  blocks.put([block('a', toB), block('b', { ...fromA, modified_user: 'me' })])
+  await hear('undo', 'mine', block('b'))
+  await pass(5000)
+  expect([blocks.records.get('b')!.modified_user, requests]).toEqual([undefined, []])
 })
 
 test.each([
