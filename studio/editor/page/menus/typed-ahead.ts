@@ -303,7 +303,9 @@ export function createTypedAhead(options: TypedAheadOptions) {
     if (!isRunning || (isClick && isSecond)) return
     await nextTick()
     findPlace()
-    if (place) return
+    // In a field of the new block the next keys are at home, too, unless earlier ones still wait for it.
+    if (!place && isTaken(TEXT) && !steps.length) place = document.activeElement
+    if (place || isTaken(TEXT)) return
     isTextDue = false
     catchTexts()
     const selected = selectedNow()
