@@ -55,7 +55,6 @@ export function createWiring(options: WiringOptions) {
   const missed = createListeners<[dragged: PinEnd, at: Moment]>()
   const offered = createListeners<[dragged: PinEnd, guid: string]>()
   const created = createListeners<[block: ActionRecord, definition: ActionTypeDefinition]>()
-  const asked = createListeners<[comes: Promise<string | null>]>()
 
   const endAt: EndAt = (mark) => {
     const action = mark && blocks.records.get(mark.guid)
@@ -112,7 +111,7 @@ export function createWiring(options: WiringOptions) {
     if (refusal) refused(refusal, end)
     return !refusal
   }
-  const make = createCreateAction({
+  const createAction = createCreateAction({
     ...options,
     ...drafts,
     ...types,
@@ -121,13 +120,6 @@ export function createWiring(options: WiringOptions) {
     coming,
     created: created.tell,
   })
-  /** Makes a block while the operator goes on. What they type meanwhile is for that block. */
-  function createAction(...wanted: Parameters<typeof make>): ReturnType<typeof make> {
-    const made = make(...wanted)
-    // The promise includes the blocks and popups that come along, since these take the keyboard too.
-    asked.tell(made.then((block) => block?._meta.guid ?? null))
-    return made
-  }
   const removeActions = createRemoveActions(options)
   const { dragged, dragNearestActionGuid, resetDragging } = dragWire
   const { disconnectPin, disconnectPins, clearPin } = disconnect
@@ -177,8 +169,6 @@ export function createWiring(options: WiringOptions) {
     onMissed: missed.add,
     /** Hears of a wire that was let go on the new pin that a block offers. */
     onOffered: offered.add,
-    /** Hears that a block was asked for. The promise gives its guid once it stands on the canvas, or null if none will. */
-    onAsked: asked.add,
     /** Hears of a new block that stands on the canvas with its wire, for instance to ask for its settings. */
     onCreated: created.add,
     dispose: lifetime.dispose,

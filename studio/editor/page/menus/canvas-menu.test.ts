@@ -30,7 +30,7 @@ function setUp(mayEdit = true) {
     hub: { emit },
     state: { grid_size: 32 },
     layout: { layoutAllowed: () => false },
-    wiring: { createAction },
+    popups: { addBlock: { make: createAction } },
     canvas: {
       gestures: [],
       view: {},

@@ -21,14 +21,12 @@ import type { Lifetime } from '#core/events/lifetime'
 import { far, type Point } from '../../model/wire-path'
 import type { Presence } from '../../together/presence/presence'
 import { freePlace } from '../../canvas/wiring/free-place'
-import type { Wiring } from '../../canvas/wiring/wiring'
 import type { MenuGroups, MenuItem } from './context-menu'
 
 export interface CanvasMenuOptions extends Pick<Foundation, 'blocks' | 'canEdit' | 'hub' | 'selection' | 'state'> {
   canvas: Pick<Canvas, 'camera' | 'gestures' | 'pointer' | 'scene' | 'stage' | 'view'>
   layout: Pick<Layout, 'layoutAllowed'>
-  wiring: Pick<Wiring, 'createAction'>
-  popups: Pick<Pickers, 'togglePopup'> & { addBlock: Pick<Pickers['addBlock'], 'requestFlow'> }
+  popups: Pick<Pickers, 'togglePopup'> & { addBlock: Pick<Pickers['addBlock'], 'make' | 'requestFlow'> }
   presence: Pick<Presence, 'addMarker'>
   lifetime: Lifetime
   reload(): void
@@ -43,10 +41,10 @@ const NONE = -1
 
 /** The menu at a right click on empty canvas, or on one of several selected blocks. */
 export function createCanvasMenu(options: CanvasMenuOptions) {
-  const { blocks, canEdit, hub, selection, state, canvas, layout, wiring, popups, presence, lifetime, reload } = options
+  const { blocks, canEdit, hub, selection, state, canvas, layout, popups, presence, lifetime, reload } = options
 
   async function add(type: string, { x, y }: Point): Promise<void> {
-    const block = await wiring.createAction(null, [y + 10, x + 10], { type, fields: { event: '' } })
+    const block = await popups.addBlock.make(null, [y + 10, x + 10], { type, fields: { event: '' } })
     const drawn = canvas.scene.blocks.get(block?._meta.guid ?? '')
     if (drawn) bringIntoView(canvas, drawn)
   }

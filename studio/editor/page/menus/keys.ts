@@ -27,9 +27,7 @@ export type KeysOptions = Pick<Foundation, 'blocks' | 'hub' | 'mayEdit' | 'selec
   layout: Pick<Layout, 'isBusy' | 'isPreviewing' | 'keepLayoutPreview' | 'cancelLayoutPreview'>
   wiring: Pick<Wiring, 'clearHighlight' | 'clearPin' | 'connectByKey' | 'isConnecting'>
   tools: {
-    arranging: Pick<Tools['arranging'], 'horizontalAlignItems' | 'spaceItems' | 'verticalAlignItems'> & {
-      groupItems(): unknown
-    }
+    arranging: Pick<Tools['arranging'], 'groupItems' | 'horizontalAlignItems' | 'spaceItems' | 'verticalAlignItems'>
     explorer: Pick<Tools['explorer'], 'toggleMenu'>
     finder: Pick<Tools['finder'], 'openSearch'>
     sideMenu: Pick<Tools['sideMenu'], 'toggleMenu'>

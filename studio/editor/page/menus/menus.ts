@@ -80,26 +80,13 @@ export function createMenus(options: MenusOptions) {
   const isFar = () => options.canvas.camera.view.zoom < NEAR
   /** Moves the view close to a block that is seen from afar, where it has neither fields nor pins. */
   const comeNear = (guid: string): void => void (isFar() && options.canvas.focusAction(guid))
-  function hasField(guid: string): boolean {
-    const type = blocks.records.get(guid)?.type
-    return type !== undefined && (type === 'comment_chat' || shapes.of(guid).valueBox !== null)
-  }
-  function focusField(guids: readonly string[]): void {
-    const guid = guids.find(hasField)
-    if (!guid) return
-    comeNear(guid)
-    focusFieldAtAction(guid)
-  }
   // Created before all other shortcuts, so that it gets the keys first.
-  const { waitFor, inTurn, whenBack } = createTypedAhead({
+  const { waitFor } = createTypedAhead({
     lifetime,
     notify: options.notify,
     selection: options.selection,
-    focusField,
-    isDue: () =>
-      popups.isChoosing() || options.tools.arranging.groupTitleModal.value
-        ? !document.activeElement?.closest('[role="dialog"]')
-        : isLooking(),
+    focusValue: focusFieldAtAction,
+    isDue: () => (popups.isChoosing() ? !document.activeElement?.closest('[role="dialog"]') : isLooking()),
     isDragging: () => options.canvas.pointer.isHeld,
     isDrawn: () => [...options.selection.activeActions].every((guid) => !isFar() && options.canvas.elements.has(guid)),
     settled() {
@@ -107,11 +94,9 @@ export function createMenus(options: MenusOptions) {
       return options.canvas.canvasSettled()
     },
   })
-  lifetime.own(wiring.onAsked(waitFor))
-  lifetime.own(wiring.onAsked(showNew.asked))
+  lifetime.own(popups.addBlock.onChosen(waitFor))
+  lifetime.own(popups.addBlock.onChosen(showNew.chosen))
   const paste = async () => waitFor(clipboard.paste())
-  const { arranging } = options.tools
-  const groupItems = async () => waitFor(arranging.groupItems())
   const openList = createAddByKey(options)
   /** Opens the picker by key. Its place depends on the view, so it waits for a loading blueprint, as do later keys. */
   function addByKey(end?: PinEnd | null): void {
@@ -120,24 +105,18 @@ export function createMenus(options: MenusOptions) {
     const open = () => (state.loadError ? null : openList())
     waitFor(new Promise((resolve) => watch(toRef(state, 'isLoading'), () => resolve(open()), { once: true })))
   }
-  const keys = createKeys({
-    ...options,
-    tools: { ...options.tools, arranging: { ...arranging, groupItems } },
-    clipboard: { ...clipboard, paste },
-    blockKeys,
-    removeSelected,
-    addByKey,
-  })
+  const keys = createKeys({ ...options, clipboard: { ...clipboard, paste }, blockKeys, removeSelected, addByKey })
   lifetime.own(keys.dispose)
   lifetime.own(
     wiring.onCreated((block, definition) => {
       const { guid } = block._meta
       const asked = firstPopups({ block, definition })
       showNew.made(guid)
-      inTurn(guid, () => {
-        focusField([guid])
-        if (asked.length) whenBack(() => takeKeyboard(() => popups.askInTurn(guid, asked)))
-      })
+      if (shapes.of(guid).valueBox || block.type === 'comment_chat') {
+        comeNear(guid)
+        focusFieldAtAction(guid)
+      }
+      if (asked.length) takeKeyboard(() => popups.askInTurn(guid, asked))
     }),
   )
 

@@ -43,7 +43,7 @@ test.each([
     lifetime: createLifetime(),
   })
   let stand = NOTHING
-  showNew.asked(new Promise<void>((resolve) => (stand = resolve)))
+  showNew.chosen(new Promise<void>((resolve) => (stand = resolve)))
   await vi.advanceTimersByTimeAsync(0)
   before(camera)
   showNew.made('new')

@@ -36,7 +36,7 @@ export function createShowNew({ canvas, lifetime }: ShowNewOptions) {
   const showLater = (then: View): void => void (stop = lifetime.after(SHOW_MS, () => show(then)))
 
   return {
-    asked(stands: Promise<unknown>): void {
+    chosen(stands: Promise<unknown>): void {
       // In the next turn the view is on its way back from the list, so its goal is known.
       void nextTick(() => (chosenIn = goalOf(camera)))
       void stands.then(() => (chosenIn = undefined))

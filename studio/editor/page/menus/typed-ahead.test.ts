@@ -30,7 +30,7 @@ async function play(steps: string): Promise<string> {
     isDrawn: () => isDrawn,
     isDragging: () => false,
     settled: () => settled,
-    focusField() {},
+    focusValue() {},
   })
   function pressed({ key }: KeyboardEvent): void {
     commands.push(key)
@@ -49,11 +49,6 @@ async function play(steps: string): Promise<string> {
     field() {
       isDue = false
       document.querySelector('input')!.focus()
-    },
-    /** On a busy computer no timer runs between the two. */
-    fieldAndKey() {
-      acts.field!()
-      document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'f', bubbles: true }))
     },
     undrawn() {
       isDrawn = false
@@ -117,7 +112,6 @@ it.each([
   ],
   ['a pin takes the space bar, and no letters', 'choose comes pin Enter a pause pin _', 'Enter told  '],
   ['the list that the mouse has opened meanwhile has its keys', 'choose a drag fails drop b', 'told b'],
-  ['so has a field with the first key in it', 'choose a fieldAndKey fails', 'f told'],
   ['after a paste letters are commands', 'choose g pasted l', 'g l'],
 ])('%s: %s', async (_, steps, commands) => {
   expect(await play(steps)).toBe(commands)

@@ -18,8 +18,8 @@ export interface TypedAheadOptions extends Pick<Foundation, 'notify'> {
   settled(): Promise<void>
   /** Whether the operator holds something with the mouse. */
   isDragging(): boolean
-  /** Puts the keyboard into the first field that these blocks have, if any. */
-  focusField(guids: readonly string[]): void
+  /** Puts the keyboard into the field for a block's value, if it has one. */
+  focusValue(guid: string): void
 }
 
 /** A key to press, or another task that has its turn among the keys. */
@@ -74,7 +74,7 @@ const isTaken = (text: Key): boolean =>
  * wait, and are pressed in their order as soon as the page has reached the place for which each was meant.
  */
 export function createTypedAhead(options: TypedAheadOptions) {
-  const { lifetime, notify, selection, isDue, isDrawn, settled, isDragging, focusField } = options
+  const { lifetime, notify, selection, isDue, isDrawn, settled, isDragging, focusValue } = options
   const steps: Step[] = []
   let isRunning = false
   let isPressing = false
@@ -84,37 +84,12 @@ export function createTypedAhead(options: TypedAheadOptions) {
   let typedAt = -Infinity
   const isTyping = () => performance.now() - typedAt < PAUSE_MS
   const pressed = new WeakSet<Event>()
-  /** The element to which the operator has gone meanwhile. Keys that are typed there don't wait. */
+  /** The element to which the operator has gone with the mouse meanwhile. Keys that are typed there don't wait. */
   let place: Element | null = null
-  const isElsewhere = () => isDragging() || (place?.contains(document.activeElement) ?? false)
 
-  /** Blocks that have come since the last wait began. What they ask for takes the keyboard by itself. */
-  const arrived = new Set<string>()
-  const isAtNew = (holder: Element) =>
-    arrived.has(holder.closest('[bp-action-guid]')?.getAttribute('bp-action-guid') ?? '')
-
-  /** Notes where the operator is: in a field, a dialog or a menu. A pressed button takes no text. */
-  function findPlace(): void {
-    const holder = document.activeElement!
-    place = holder.closest('[role="dialog"], [role="menu"]') ?? (holder.matches('button, a') ? null : holder)
-    if (isKeyboardFree() || isAtNew(holder)) place = null
-  }
-
-  /** Whether a block is awaited. Meanwhile only the operator opens anything else. */
-  let isAwaiting = false
   /** Ends the pause when something takes the keyboard: waiting keys come before those that are typed there. */
   let goOn = () => {}
-  let isMoved = false
-  function follow(): void {
-    if (isMoved && isAwaiting) findPlace()
-    isMoved = false
-  }
-  lifetime.listen(window, 'focusin', () => {
-    goOn()
-    isMoved = isAwaiting
-    // A search that found nothing opens its list again, and ends the wait in the same turn.
-    if (isMoved) lifetime.after(0, follow)
-  })
+  lifetime.listen(window, 'focusin', () => goOn())
   /** Waits for the next frame, since nothing appears before. On a slow computer a frame may take seconds. */
   const pause = () =>
     new Promise<void>((resolve) => {
@@ -191,63 +166,26 @@ export function createTypedAhead(options: TypedAheadOptions) {
     place = null
   }
 
-  /** What new blocks ask for while the operator types elsewhere: it would take the keyboard away from there. */
-  const questions: (() => void)[] = []
-  const whenBack = (ask: () => void): void => void (isElsewhere() ? questions.push(ask) : ask())
-
-  /** How many blocks were asked for whose keys still wait. */
-  let waits = 0
-  /** What new blocks do that have come before the keys for an earlier one were pressed. */
-  const early = new Map<string, () => void>()
-  /** Lets a new block take the keyboard when the keys after its request have their turn. */
-  function inTurn(guid: string, take: () => void): void {
-    if (!isAwaiting || waits > 1) return void early.set(guid, take)
-    arrived.add(guid)
-    take()
-  }
-
   /** Lets all keys wait until a block has come, and then go to it. Null: no block came. */
   function waitFor(coming: Promise<string | null | void>): void {
     async function wait(): Promise<void> {
-      // A menu that was opened by key gives the keyboard back to a pin or a button, which takes no text.
-      await nextTick()
-      // The next keys aren't for the block before, in whose field the keyboard may be.
-      if (isAtNew(document.activeElement!)) (document.activeElement as HTMLElement).blur()
-      arrived.clear()
-      if (!isTaken(TEXT)) catcher.begin()
-      isAwaiting = true
       const guid = await coming
-      if (guid && early.has(guid)) selection.select([guid])
-      for (const [of, take] of early) {
-        // Blocks that came along with others follow at the end.
-        if (of !== guid && waits > 1) continue
-        early.delete(of)
-        arrived.add(of)
-        take()
-      }
-      isAwaiting = false
       typedAt = performance.now()
       if (guid === null) return dropKeys()
       isTextDue = Boolean(guid)
       await opened()
-      isAwaiting = true
+      const isElsewhere = () => isDragging() || place?.contains(document.activeElement)
+      if (!isElsewhere()) return
       while (isElsewhere()) await pause()
-      isAwaiting = false
-      const asked = questions.splice(0)
-      for (const ask of asked) ask()
-      if (!guid || !steps.length || isTaken(TEXT)) return
-      // What the operator has left may have given the keyboard back to the button that had opened it.
-      catcher.begin()
-      if (!selectedNow().some((selected) => arrived.has(selected))) selection.select([guid])
-      if (!asked.length) focusField([guid, ...arrived])
+      if (!guid || !steps.length) return
+      selection.select([guid])
+      focusValue(guid)
     }
     // The unseen field takes the keyboard at once, since the next key may be an accent.
     catchTexts()
-    waits++
-    const step = () => wait().finally(() => waits--)
     // If a waiting key has started this, it comes before the keys after that one.
-    if (isPressing) steps.unshift(step)
-    else steps.push(step)
+    if (isPressing) steps.unshift(wait)
+    else steps.push(wait)
     void run()
   }
 
@@ -264,8 +202,6 @@ export function createTypedAhead(options: TypedAheadOptions) {
 
   function keydown(event: KeyboardEvent): void {
     const { key, code, shiftKey, ctrlKey, metaKey, altKey, isComposing, repeat } = event
-    // On a busy computer the next key may come before the timer.
-    follow()
     if (pressed.has(event) || isTheirs(event)) return
     // Tab waits until the selected block is drawn: before, it would lead away from the canvas.
     const isEarly = key === 'Tab' && !isCommand(event) && isKeyboardFree() && !isDrawn()
@@ -302,10 +238,8 @@ export function createTypedAhead(options: TypedAheadOptions) {
     const isClick = button === 0 && Math.hypot(clientX - before.x, clientY - before.y) < CLICK_REACH
     if (!isRunning || (isClick && isSecond)) return
     await nextTick()
-    findPlace()
-    // In a field of the new block the next keys are at home, too, unless earlier ones still wait for it.
-    if (!place && isTaken(TEXT) && !steps.length) place = document.activeElement
-    if (place || isTaken(TEXT)) return
+    place = isKeyboardFree() ? null : (document.activeElement!.closest('[role="dialog"]') ?? document.activeElement)
+    if (place) return
     isTextDue = false
     catchTexts()
     const selected = selectedNow()
@@ -313,7 +247,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     // The new selection has its turn among the keys: those after it are meant for it.
     steps.push(() => {
       // The popup of the new block is there by now. A press on the free canvas, before it was, led to nothing else.
-      if (isElsewhere() || (!selected.length && document.activeElement?.closest('[role="dialog"]'))) return
+      if (!selected.length && document.activeElement?.closest('[role="dialog"]')) return
       ;(document.activeElement as HTMLElement).blur()
       selection.select(selected)
     })
@@ -324,5 +258,5 @@ export function createTypedAhead(options: TypedAheadOptions) {
     lifetime.listen(window, type, () => void (typedAt = -Infinity), { capture: true })
   lifetime.listen(window, 'pointerup', pointerup)
 
-  return { waitFor, inTurn, whenBack }
+  return { waitFor }
 }

@@ -22,7 +22,7 @@ function show(title: string, hasWebPages = false) {
     colors: () => ({}),
     canvas: { focusAction },
     types: { hasWebPages: async () => hasWebPages },
-    wiring: { createAction: make },
+    popups: { addBlock: { make } },
   } as never)
   app.mount(page)
 

@@ -2,6 +2,7 @@ import { h, shallowReactive, shallowRef } from 'vue'
 import type { Canvas } from '../../canvas/canvas'
 import type { Foundation } from '../../ground/foundation'
 import { createLifetime } from '#core/events/lifetime'
+import { createListeners } from '../../ground/listeners'
 import type { ActionRecord, PinEnd } from '../../model/records'
 import type { Point } from '../../model/wire-path'
 import type { NewAction } from '../../canvas/wiring/create-action'
@@ -50,6 +51,7 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state,
   const pickerState = shallowRef<PickerState | null>(null)
   /** Lists that Enter has closed before their search had ended, with the function that takes the result. */
   const entered = shallowReactive(new Map<Flow, (offered?: OfferedType) => void>())
+  const chosen = createListeners<[comes: Promise<string | null>]>()
   const loadKnowledge = createKnowledge(cluster)
   let opened = 0
 
@@ -64,11 +66,19 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state,
     return { type, fields: { ..._source, ...fieldsFor(type, end) } }
   }
 
+  /** Makes a block, while the operator goes on: what they type meanwhile is for that. */
+  function make(...asked: Parameters<Wiring['createAction']>): Promise<ActionRecord | undefined> {
+    const made = wiring.createAction(...asked)
+    // The promise includes the blocks and popups that come along, since these take the keyboard too.
+    chosen.tell(made.then((block) => block?._meta.guid ?? null))
+    return made
+  }
+
   /** Closes the list and makes the block. */
   function create({ end, at }: Flow, offered: Promise<OfferedType | undefined>): void {
     cancel()
     const action = offered.then((one) => one && actionFor(end, one))
-    void wiring.createAction(end, [at.y, at.x], action)
+    void make(end, [at.y, at.x], action)
   }
 
   function choose(offered: OfferedType, from = flow.value): void {
@@ -123,10 +133,13 @@ export function createAddBlock({ cluster, blocks, types, mayEdit, notify, state,
     flow,
     pickerState,
     requestFlow,
+    make,
     choose,
     enter,
     reopen,
     cancel,
+    /** Hears that a block was chosen. The promise gives its guid once it stands on the canvas, or null if none will. */
+    onChosen: chosen.add,
     searchFor: (end: PinEnd | null) =>
       createTypeSearch({ cluster, types, blocks: blocks.records, end, usual: loadKnowledge(end) }),
     dispose: lifetime.dispose,

@@ -94,10 +94,10 @@ export function createArranging(options: ArrangingOptions) {
     horizontalAlignItems: () => askToAlign('horizontal'),
     spaceItems: spacing.start,
 
-    /** Puts a frame around the selected blocks. Answers its guid, or null if there is none. */
-    async groupItems(): Promise<string | null> {
+    /** Puts a frame around the selected blocks. */
+    async groupItems(): Promise<void> {
       const band = placeForFrame()
-      if (!band || isGrouping || !mayEdit()) return null
+      if (!band || isGrouping || !mayEdit()) return
       isGrouping = true
       const size = { width: Math.round(band.width), height: Math.round(band.height) + TITLE }
       const position = [Math.round(band.y) - TITLE, Math.round(band.x)] as const
@@ -105,9 +105,9 @@ export function createArranging(options: ArrangingOptions) {
       // The operator has been told of a refusal.
       const frame = await made.catch(() => undefined)
       isGrouping = false
-      if (!frame) return null
+      if (!frame) return
       selection.select([frame._meta.guid])
-      return (groupTitleModal.value = frame._meta.guid)
+      groupTitleModal.value = frame._meta.guid
     },
     groupTitleModal,
     showGroupTitleModal: (guid: string): void => void (groupTitleModal.value = guid),
