@@ -56,3 +56,17 @@ it.each([
     window.editor.selection.select([])
   })
 })
+
+it('a new comment takes its text while the popup of another block stands open', async () => {
+  await chooseFromMenu('Add function', 500)
+  await page.getByRole('dialog').getByRole('textbox').waitFor()
+  const comments = page.locator('input[id^="comment-"]')
+  const before = await comments.count()
+  await chooseFromMenu('Add comment', 1200)
+  await expect.poll(() => comments.count()).toBe(before + 1)
+  const text = 'call them before noon'
+  await page.keyboard.type(text)
+  // Letter by letter, each after a look for what may open, it would take half a minute.
+  const all = () => comments.evaluateAll((fields) => fields.map((field) => (field as HTMLInputElement).value))
+  await expect.poll(all, { timeout: 12_000 }).toContain(text)
+})

@@ -105,12 +105,13 @@ export function createTypedAhead(options: TypedAheadOptions) {
 
   /**
    * Waits until something that opens has taken the keyboard. It also waits for a busy list, which is about to close,
-   * and for a word that is still being composed.
+   * and for a word that is still being composed. `isWriting`: a letter was written into a field, which opens nothing.
    */
-  async function opened(): Promise<void> {
+  async function opened(isWriting = false): Promise<void> {
     await nextTick()
     const isBusy = () => document.activeElement?.closest('[aria-busy="true"]')
-    for (let look = 0; isBusy() || (look < LOOKS && isDue()); look++) {
+    const looks = isWriting ? 0 : LOOKS
+    for (let look = 0; isBusy() || (look < looks && isDue()); look++) {
       catchTexts()
       await pause()
     }
@@ -152,6 +153,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     isRunning = true
     while (steps.length || (isTextDue && isTyping() && !isTaken(TEXT))) {
       const step = steps.shift()
+      const isWriting = typeof step === 'object' && isText(step) && isTaken(step)
       if (!step) await pause()
       else if (typeof step === 'function') await step()
       else {
@@ -159,7 +161,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
         if (step.key === 'Tab' && isKeyboardFree()) await settled()
         await press(step)
       }
-      await opened()
+      await opened(isWriting)
     }
     catcher.end()
     isRunning = isTextDue = false
