@@ -6,6 +6,12 @@ const by = (modified_user: string, fields = {}) => block('a', { value: 'mine', m
 const removed = { is_removed: true }
 const takenBack = { ...removed, is_created: true }
 const saved = block('a', { value: 'saved' })
+/** The operator had set and saved "mine". */
+const savedMine: Partial<ForeignChange> = {
+  isSystem: true,
+  hasOwnWork: false,
+  isOwn: ({ newValue }) => newValue === 'mine',
+}
 const wired = { ...saved, out_pins: [{ action_guid: 'b', type: 'flow', out_id: 'o', in_id: 'i' }] }
 
 test.each<
@@ -69,31 +75,21 @@ test.each<
   ['somebody goes back to a snapshot', { isSystem: true }, by('me'), saved, 'restored by undefined'],
   [
     'somebody goes back to a snapshot that is older than what I saved',
-    { isSystem: true, hasOwnWork: false, isOwn: ({ newValue }) => newValue === 'mine' },
+    savedMine,
     block('a', { value: 'mine' }),
     saved,
     'restored by undefined',
   ],
   [
     'the same, where a colleague has typed over it since',
-    {
-      isSystem: true,
-      hasOwnWork: false,
-      isOwn: ({ newValue }) => newValue === 'mine',
-      saved: block('a', { value: 'mine' }),
-    },
+    { ...savedMine, saved: block('a', { value: 'mine' }) },
     by('ines', { value: 'hers' }),
     saved,
     'restored by undefined',
   ],
   [
     'a colleague saves what she has typed over it',
-    {
-      isSystem: true,
-      hasOwnWork: false,
-      isOwn: ({ newValue }) => newValue === 'mine',
-      saved: block('a', { value: 'mine' }),
-    },
+    { ...savedMine, saved: block('a', { value: 'mine' }) },
     by('ines', { value: 'hers' }),
     block('a', { value: 'hers' }),
     null,

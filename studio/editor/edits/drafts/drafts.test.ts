@@ -1723,14 +1723,20 @@ test('what a colleague writes over an edit before that has an answer stands, wit
   expect(said).toEqual([])
 })
 
-test('an edit that a slow write brings after a newer one of a colleague replaces nothing, and both hear whose stands', async () => {
-  const { drafts, edit, hear, notices, requests, said, told } = setUp()
+/** A write is on its way, and a colleague's edit of the same text was made after it, but came before. */
+async function meetNewer({ drafts, edit, hear, told }: Editor): Promise<void> {
   edit('a', 'mine')
   await pass()
   drafts.toldEdits.hear({ websocket_id: 'mine', message: told[0]!.message })
   const newer = { guid: 'a', fields: { value: hashOf(JSON.stringify('theirs')) } }
   drafts.toldEdits.hear({ websocket_id: 'theirs', message: { blocks: [newer] } })
   await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
+}
+
+test('an edit that a slow write brings after a newer one of a colleague replaces nothing, and both hear whose stands', async () => {
+  const editor = setUp()
+  const { drafts, notices, requests, said } = editor
+  await meetNewer(editor)
   await requests[0]!.answer()
   expect(notices).toEqual([expect.stringMatching(/^ines replaced what you had changed .* “mine”$/)])
   const message = { to: 'ines', kind: 'replaced', blocks: [{ guid: 'a', was: 'mine' }] }
@@ -1741,13 +1747,9 @@ test('an edit that a slow write brings after a newer one of a colleague replaces
 })
 
 test('nor is it lost to the newer one once the colleague has reset that', async () => {
-  const { drafts, edit, hear, notices, requests, told, valueOf } = setUp()
-  edit('a', 'mine')
-  await pass()
-  drafts.toldEdits.hear({ websocket_id: 'mine', message: told[0]!.message })
-  const newer = { guid: 'a', fields: { value: hashOf(JSON.stringify('theirs')) } }
-  drafts.toldEdits.hear({ websocket_id: 'theirs', message: { blocks: [newer] } })
-  await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
+  const editor = setUp()
+  const { hear, notices, requests, valueOf } = editor
+  await meetNewer(editor)
   await hear('undo', 'theirs', block('a'))
   await requests[0]!.answer()
   expect([valueOf('a'), notices]).toEqual(['mine', []])
