@@ -106,7 +106,14 @@ export async function openPanel(programs: readonly Program[]) {
   /** What somebody does with the mouse, or with the keys alone. */
   const hands = {
     mouse: {
-      press: (name: string) => button(name).click(),
+      /** Presses until the button is gone: one that has just come up doesn't take a press at once. */
+      press: (name: string) =>
+        until(async () => {
+          await button(name)
+            .click({ timeout: 1000 })
+            .catch(() => {})
+          return !(await button(name).isVisible())
+        }),
       answer: (name: string) => answer((frame) => button(name, frame).click({ timeout: 1000 })),
     },
     keyboard: {
