@@ -22,8 +22,10 @@ export function judge(log: readonly Entry[], heard: readonly Heard[], last: Fiel
   const lost = changes.flatMap(({ field, before, after, who, time }, at): Fault[] => {
     const [guid = '', name = ''] = field.split(/ (.*)/)
     const isText = /^(?:title|text)$/.test(name) && after !== undefined
-    const later = changes.slice(at + 1).filter((one) => one.field === field)
-    if (last[field] === after || later.some((one) => one.before === after || one.after === after)) return []
+    const others = changes.filter((one, place) => one.field === field && place !== at)
+    // To undo gives back what a colleague may have replaced before.
+    const isSeen = others.some((one) => one.before === after && (one.who !== who || one.time >= time))
+    if (last[field] === after || isSeen || others.some((one) => one.after === after && one.time >= time)) return []
     // Who undoes a removal brings back texts of others.
     if (isText && !after.startsWith(who)) return []
     const since = log.filter((one) => one.time >= time)

@@ -1,14 +1,7 @@
 import { isSameValue, type FieldChange } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
 import type { Authors } from './authors'
-import {
-  newsOfJoined,
-  newsOfLost,
-  newsOfOwnReplaced,
-  newsOfReplaced,
-  type ColleagueNews,
-  type News,
-} from './colleague-news'
+import { newsOfJoined, newsOfOwnReplaced, newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
 import type { Base, Own, Theirs } from './glossary'
 import { joinEdits, replacedValues } from './join-edits'
 import { standsOnlyIn } from './returned-work'
@@ -60,6 +53,9 @@ export function createAwaitedNews(
         left: isUndo ? [...left, before] : left,
       })
     },
+
+    /** What the operator has seen of the block since they began with an edit that is pending. */
+    seenOf: (guid: string): readonly ActionRecord[] => pending.get(guid)?.seen ?? [],
 
     meet(meeting: Meeting): void {
       const { guid } = meeting.theirs._meta
@@ -121,14 +117,10 @@ function newsOfMeetings(
     const isReplaced = (value: FieldChange) => isTheirs(value) && !givesWay(meeting, value.key)
     return replacedIn(meeting.theirs, meeting.base, isReplaced).filter(isUnseen)
   }
-  const lostTo = (meeting: Meeting) =>
-    replacedValues(seen[0], meeting.theirs, mine, ({ key }) => givesWay(meeting, key))
   const authors = new Set(met.map(({ who }) => who))
-  return [...authors]
-    .flatMap((author) => {
-      const theirs = met.filter(({ who }) => who === author)
-      const newsOf = theirs.some(({ isOwn }) => isOwn) ? newsOfOwnReplaced : newsOfReplaced
-      return [newsOf(author, theirs.flatMap(replacedBy)), newsOfLost(author, theirs.flatMap(lostTo))]
-    })
-    .filter((news) => news !== null)
+  return [...authors].flatMap((author) => {
+    const theirs = met.filter(({ who }) => who === author)
+    const newsOf = theirs.some(({ isOwn }) => isOwn) ? newsOfOwnReplaced : newsOfReplaced
+    return newsOf(author, theirs.flatMap(replacedBy)) ?? []
+  })
 }

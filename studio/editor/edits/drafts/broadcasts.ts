@@ -55,7 +55,7 @@ export type BroadcastsOptions = Pick<
   contributors: Pick<Contributors, 'hasOwnWork' | 'noteGivenBack'>
   news: Pick<ColleagueNews, 'explain' | 'nameOf' | 'tellAll' | 'tellSaved'>
   putOff: Pick<PutOff, 'onceToday' | 'tellAll'>
-  toldEdits: Pick<ToldEdits, 'hear' | 'isWritten'>
+  toldEdits: Pick<ToldEdits, 'hear' | 'isWritten' | 'noteEnded'>
   updateActions: Edits['updateActions']
   signed: Edits['signed']
   mendWires: MendWires
@@ -402,6 +402,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     if (sourceOf(sender) === 'here') return
     const copies = [...blocks.records].map(([guid, shown]) => [guid, writes.storedCopy(guid) ?? shown] as const)
     ended.set(sender, new Map(copies))
+    toldEdits.noteEnded(sender)
     lifetime.after(LATE_MS, () => ended.delete(sender))
     putBackFrom(sender)
   }

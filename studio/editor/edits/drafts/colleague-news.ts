@@ -16,7 +16,7 @@ import { dropChange, type ValidationState } from './validation-state'
 export type ColleagueNewsOptions = Pick<
   Foundation,
   'blocks' | 'cluster' | 'hub' | 'notify' | 'people' | 'selection' | 'state' | 'types' | 'username'
-> & { returned: Pick<ReturnedWork, 'noteLost'>; validation: ValidationState }
+> & { returned: Pick<ReturnedWork, 'isLost' | 'noteLost'>; validation: ValidationState }
 
 /** What the operator hears when a colleague and they have worked on the same blocks, by kind. */
 const NEWS = {
@@ -203,10 +203,6 @@ export const newsOfReplaced = (who: string | undefined, values: readonly unknown
 export const newsOfOwnReplaced = (who: string | undefined, values: readonly unknown[]): News | null =>
   values.length ? { kind: 'ownReplaced', who, was: firstText(values) } : null
 
-/** The news of own values that a newer edit of somebody else's has replaced: both hear of it. */
-export const newsOfLost = (who: string | undefined, values: readonly unknown[]): News | null =>
-  values.length ? { kind: 'overridden', who, was: firstText(values), tells: 'replaced' } : null
-
 /**
  * The news of work that was taken back or removed while there was no connection. The cluster doesn't say by whom.
  */
@@ -322,8 +318,13 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     same.forEach(tell)
   }
 
+  /** Both windows may tell that a text was replaced. */
+  const isTold = (guid: string, { kind, was }: News): boolean =>
+    /^(?:overridden|replaced)$/.test(kind) && was !== undefined && returned.isLost(guid, was)
   const named = (all: AllNews): Told[] =>
-    [...all].flatMap(([guid, news]) => (news ? [[guid, { ...news, name: news.name ?? validationName(guid) }]] : []))
+    [...all].flatMap(([guid, news]) =>
+      news && !isTold(guid, news) ? [[guid, { ...news, name: news.name ?? validationName(guid) }]] : [],
+    )
   const isExplained = ([, { who, since }]: Told) => who !== undefined && since === undefined
 
   /** Looks up among the saves what nobody has signed, and whether somebody went back to a snapshot meanwhile. */

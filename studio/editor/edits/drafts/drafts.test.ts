@@ -1729,21 +1729,25 @@ async function meetNewer({ drafts, edit, hear, told }: Editor): Promise<void> {
   await pass()
   drafts.toldEdits.hear({ websocket_id: 'mine', message: told[0]!.message })
   const newer = { guid: 'a', fields: { value: hashOf(JSON.stringify('theirs')) } }
-  drafts.toldEdits.hear({ websocket_id: 'theirs', message: { blocks: [newer] } })
+  drafts.toldEdits.hear({ websocket_id: 'theirs', message: { username: 'ines', blocks: [newer] } })
   await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
 }
 
 test('an edit that a slow write brings after a newer one of a colleague replaces nothing, and both hear whose stands', async () => {
   const editor = setUp()
-  const { drafts, notices, requests, said } = editor
+  const { drafts, hear, notices, requests, said } = editor
   await meetNewer(editor)
   await requests[0]!.answer()
+  expect([notices, said]).toEqual([[], []])
+  // Her window writes it over the slow write.
+  await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
   expect(notices).toEqual([expect.stringMatching(/^ines replaced what you had changed .* “mine”$/)])
   const message = { to: 'ines', kind: 'replaced', blocks: [{ guid: 'a', was: 'mine' }] }
   expect(said).toMatchObject([{ event: 'edit-replaced', message }])
 
-  drafts.broadcastReplaced({ message: { ...message, to: 'me', username: 'ines' } })
-  expect(notices[1]).toMatch(/^Your edit of .* replaced what ines .* “mine”$/)
+  const other = { ...message, to: 'me', username: 'ines', blocks: [{ guid: 'a', was: 'hers' }] }
+  drafts.broadcastReplaced({ message: other })
+  expect(notices[1]).toMatch(/^Your edit of .* replaced what ines .* “hers”$/)
 })
 
 test('nor is it lost to the newer one once the colleague has reset that', async () => {

@@ -22,6 +22,7 @@ import { createHeldBlocks } from './held-blocks'
 import { createKeptEdits } from './kept-edits'
 import { createLateWrites } from './late-writes'
 import { createLeftWork } from './left-work'
+import { createLostTexts } from './lost-texts'
 import { createMendWires } from './mend-wires'
 import { createPutBack } from './put-back'
 import { createPutOff } from './put-off'
@@ -73,18 +74,28 @@ export function createDrafts(options: DraftsOptions) {
   lifetime.own(blocks.onChange(left.follow))
   const toldEdits = createToldEdits(options, () => isOpen)
   const awaited = createAwaitedNews(news, authors, toldEdits)
+  const lostTexts = createLostTexts({ ...options, authors, toldEdits, news })
+  lifetime.own(blocks.onChange(lostTexts.follow))
   const writes = createWrites({
     ...options,
     toldEdits,
     validation,
     kept,
     late,
+    left,
     contributors,
     news: awaited,
     isAtHome,
     isConnected: () => isConnected,
   })
-  const edits = createEdits({ ...options, queueChanges: writes.queueChanges, authors, news: awaited })
+  const edits = createEdits({
+    ...options,
+    queueChanges: writes.queueChanges,
+    authors,
+    news: awaited,
+    lostTexts,
+    toldEdits,
+  })
   const { updateActions } = edits
   const typedTexts = createTypedTexts({ ...options, updateActions, host, user, isOpen: () => isOpen })
   const askedBlocks = createAskedBlocks({ ...options, updateActions, kept, writes })
@@ -127,6 +138,7 @@ export function createDrafts(options: DraftsOptions) {
     kept,
     late,
     left,
+    lostTexts,
     noteEarlierPage: broadcasts.noteEarlierPage,
     isOpen: () => isOpen,
   })

@@ -1,10 +1,13 @@
 import type { Foundation } from '../../ground/foundation'
+import { diffFields, isSameValue } from '../journal/fields'
 import type { EditKind, Journal, Step } from '../journal/journal'
 import { withResultsOf } from '../../model/component-blocks'
 import type { ActionRecord, Position } from '../../model/records'
 import type { Authors } from './authors'
 import type { AwaitedNews } from './awaited-news'
 import { replacedValues } from './join-edits'
+import type { LostTexts } from './lost-texts'
+import type { ToldEdits } from './told-edits'
 import type { Writes } from './writes'
 
 export type EditsOptions = Pick<Foundation, 'blocks' | 'components' | 'state' | 'username' | 'mayEdit'> & {
@@ -12,6 +15,8 @@ export type EditsOptions = Pick<Foundation, 'blocks' | 'components' | 'state' | 
   queueChanges: Writes['queueChanges']
   authors: Pick<Authors, 'authorOf' | 'giverOf' | 'noteEdit'>
   news: Pick<AwaitedNews, 'edit' | 'meet'>
+  lostTexts: Pick<LostTexts, 'noteEdit'>
+  toldEdits: Pick<ToldEdits, 'tellerOf'>
 }
 
 export interface EditOptions {
@@ -28,7 +33,8 @@ export interface EditOptions {
 
 /** The one way in which the operator's changes reach the canvas, the undo journal and the cluster. */
 export function createEdits(options: EditsOptions) {
-  const { blocks, components, state, username, mayEdit, journal, queueChanges, authors, news } = options
+  const { blocks, components, state, username, mayEdit, journal, queueChanges, authors, news, lostTexts, toldEdits } =
+    options
   const isRemovedByOther = ({ is_removed, modified_user: by }: ActionRecord) => is_removed && by && by !== username()
 
   /** What a reset has brought back is no text that came meanwhile. */
@@ -59,6 +65,9 @@ export function createEdits(options: EditsOptions) {
     })
     // One of the blocks is gone: the others alone would be half of the change.
     if (changes.length < changed.length) return false
+    // The editor puts things right without a name. That is nobody's news.
+    const isByHand = !skipUndo || description !== undefined
+    if (isByHand) lostTexts.noteEdit(changes, !skipUndo)
     blocks.put(changes.map(({ after }) => after))
     queueChanges(changes)
     const kept = changes.flatMap(({ before }) => (isRemovedByOther(before) ? before : []))
@@ -71,8 +80,7 @@ export function createEdits(options: EditsOptions) {
       journal.record({ kind, description, step, changes: done })
       changes.forEach(authors.noteEdit)
     }
-    // An undo has a name, and so has what comes back after a crash. The rest the editor puts right: that is nobody's news.
-    else if (!description) return true
+    if (!isByHand) return true
     const typed = begun && changes.find(({ after }) => after._meta.guid === begun._meta.guid)
     for (const change of changes) news.edit(change === typed ? begun! : change.before, change.after, skipUndo)
     for (const theirs of kept) {
@@ -82,7 +90,11 @@ export function createEdits(options: EditsOptions) {
     }
     if (typed && !isReset(typed.before)) {
       const replacedIn = (copy: ActionRecord) => replacedValues(begun, typed.after, copy)
-      const who = authors.giverOf(typed.before, replacedIn)
+      const replaced = diffFields(begun, typed.before).find(
+        ({ key, newValue }) => !isSameValue(typed.after[key], newValue),
+      )
+      const teller = replaced && toldEdits.tellerOf(begun._meta.guid, replaced.key, replaced.newValue)
+      const who = teller ?? authors.giverOf(typed.before, replacedIn)
       // Without a text that came meanwhile this copy is no news. It shows the own text over what a pending edit has met.
       if (replacedIn(typed.before).length)
         news.meet({ own: typed.after, theirs: typed.before, base: begun, who, isOwn: who === username() })

@@ -9,6 +9,7 @@ import type { Journal } from '../journal/journal'
 import { settingsOf } from '../../model/component-blocks'
 import { SOMEBODY, type ColleagueNews, type News } from './colleague-news'
 import type { Contributors } from './contributors'
+import type { Shown } from './glossary'
 
 type LeftWorkOptions = Pick<Foundation, 'blocks' | 'isReadOnly' | 'state' | 'username'> & {
   journal: Pick<Journal, 'savePoint'>
@@ -26,6 +27,9 @@ interface LeftBlock {
   readonly after?: Readonly<Record<string, number>>
 }
 type LeftBlocks = Readonly<Record<string, LeftBlock>>
+
+/** Of more blocks the work is remembered only when the page is left, since each write would take its time. */
+const MANY = 200
 
 const shortForm = (value: unknown): number => hashOf(JSON.stringify(value ?? null))
 
@@ -78,6 +82,24 @@ export function createLeftWork(
     return isBack && !isLeft && block.modified_user !== user ? { kind: 'away', who: SOMEBODY } : null
   }
 
+  /** The unsaved work of the operator in these blocks. */
+  function workIn(shown: Iterable<Shown>): Record<string, LeftBlock> {
+    const own = [...shown].filter(({ _meta }) => contributors.hasOwnWork(_meta.guid))
+    const changes = new Map(
+      journal.savePoint.operationsOn(own).map((operation) => [operation.actionGuid, operation.changes]),
+    )
+    const work = own.map(({ _meta: { guid } }): [string, LeftBlock] => {
+      const fields = changes.get(guid) ?? []
+      const before = Object.fromEntries(fields.map(({ key, previousValue }) => [key, previousValue ?? null]))
+      const after = Object.fromEntries(fields.map(({ key, newValue }) => [key, shortForm(newValue)]))
+      // Where the draft is older than this page, only an earlier page knows what was saved before it.
+      const earlier = journal.savePoint.savedCopy(guid) ? undefined : left![guid]
+      const name = news.validationName(guid)
+      return [guid, { name, before: { ...before, ...earlier?.before }, after: { ...after, ...earlier?.after } }]
+    })
+    return Object.fromEntries(work)
+  }
+
   return {
     nameOf: (guid: string): string | undefined => left?.[guid]?.name,
 
@@ -96,22 +118,14 @@ export function createLeftWork(
       if (!state.timelineMode) forget(changes.flatMap(({ guid, after }) => (after?.modified_user ? [] : guid)))
     },
 
+    /** The cluster has the work in these blocks: from now on somebody may reset it, and this page may crash. */
+    noteAccepted(guids: readonly string[]): void {
+      if (!left || state.timelineMode || guids.length + Object.keys(remembered).length > MANY) return
+      remember({ ...remembered, ...workIn(guids.flatMap((guid) => blocks.records.get(guid) ?? [])) })
+    },
+
     leave(): void {
-      if (!left || !state.blueprint || state.timelineMode) return
-      const own = [...blocks.records.values()].filter(({ _meta }) => contributors.hasOwnWork(_meta.guid))
-      const changes = new Map(
-        journal.savePoint.operationsOn(own).map((operation) => [operation.actionGuid, operation.changes]),
-      )
-      const work = own.map(({ _meta: { guid } }): [string, LeftBlock] => {
-        const fields = changes.get(guid) ?? []
-        const before = Object.fromEntries(fields.map(({ key, previousValue }) => [key, previousValue ?? null]))
-        const after = Object.fromEntries(fields.map(({ key, newValue }) => [key, shortForm(newValue)]))
-        // Where the draft is older than this page, only an earlier page knows what was saved before it.
-        const earlier = journal.savePoint.savedCopy(guid) ? undefined : left![guid]
-        const name = news.validationName(guid)
-        return [guid, { name, before: { ...before, ...earlier?.before }, after: { ...after, ...earlier?.after } }]
-      })
-      remember(Object.fromEntries(work))
+      if (left && state.blueprint && !state.timelineMode) remember(workIn(blocks.records.values()))
     },
   }
 }

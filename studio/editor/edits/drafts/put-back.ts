@@ -10,11 +10,13 @@ import { OF_THE_CANVAS } from './join-edits'
 import type { KeptEdits } from './kept-edits'
 import { LATE_MS, type LateWrite, type LateWrites } from './late-writes'
 import type { LeftWork } from './left-work'
+import type { LostTexts } from './lost-texts'
 
 export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'username'> &
   Pick<Edits, 'updateActions'> &
   Pick<ColleagueNews, 'tellAll'> & {
     left: Pick<LeftWork, 'nameOf' | 'newsSince'>
+    lostTexts: Pick<LostTexts, 'followLeft'>
     kept: Pick<KeptEdits, 'takeOver'>
     late: Pick<LateWrites, 'giveUp'>
     askedBlocks: Pick<AskedBlocks, 'takeBack'>
@@ -26,7 +28,8 @@ export type PutBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'username'>
 
 /** Puts the edits of earlier pages back that the cluster lacks, as far as nobody has changed the same fields since. */
 export function createPutBack(options: PutBackOptions) {
-  const { blocks, canEdit, username, updateActions, tellAll, askedBlocks, kept, late, left, isOpen } = options
+  const { blocks, canEdit, username, updateActions, tellAll, askedBlocks, kept, late, left, lostTexts, isOpen } =
+    options
   const { noteEarlierPage } = options
   /** Edited blocks that somebody has removed since. */
   const gone = new Set<string>()
@@ -109,6 +112,7 @@ export function createPutBack(options: PutBackOptions) {
       const removed = [...gone].map((guid): [string, News] => [guid, { kind: 'gone', name: left.nameOf(guid) }])
       gone.clear()
       tellAll(new Map([...since, ...removed]))
+      await lostTexts.followLeft()
     },
   }
 }

@@ -43,6 +43,9 @@ export function createReturnedWork({ blocks, hub, state, validation }: ReturnedW
   }
 
   return {
+    /** Whether a notice tells that this text is lost. */
+    isLost: (guid: string, text: string): boolean => missing.some((lost) => lost.guid === guid && lost.was === text),
+
     /** Answers a name for the notice that tells of it. */
     noteLost(works: readonly Omit<LostWork, 'notice'>[]): string {
       const notice = `lost-work-${++notices}`

@@ -8,14 +8,17 @@ import { isObject, textOf } from '#libs/values'
 import type { Foundation } from '../../ground/foundation'
 import { diffFields, type FieldChange } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
-import type { Base, Own, Theirs } from './glossary'
+import type { Base, Own, Shown, Theirs } from './glossary'
 
 /** What was set in a block in one go. */
 interface ToldEdit {
   /** The connection of the window that told it. Otherwise nobody did: the cluster itself, or `UNHEARD`. */
   readonly sender: unknown
+  readonly username?: string
   /** Each field with a short form of its new value. */
   readonly fields: Readonly<Record<string, unknown>>
+  /** What its author has seen in these fields until then, in short forms too. */
+  readonly seen?: Readonly<Record<string, unknown>>
   readonly at: number
   /** It was found in a copy that came, and so may be older than it seems. */
   readonly isFound?: boolean
@@ -31,9 +34,15 @@ const ANSWER_MS = 300
 /** All windows hear of an edit within this time, and notice a lost connection. */
 const MOMENT_MS = 1000
 
-const shortForm = (value: unknown): number => hashOf(JSON.stringify(value) ?? '')
+export const shortForm = (value: unknown): number => hashOf(JSON.stringify(value) ?? '')
 const fieldsOf = (changes: readonly FieldChange[]) =>
   Object.fromEntries(changes.map(({ key, newValue }) => [key, shortForm(newValue)]))
+const readEdit = ({ sender, username, fields, seen }: Record<string, unknown>): Omit<ToldEdit, 'at'> => ({
+  sender: sender ?? undefined,
+  username: textOf(username) || undefined,
+  fields: isObject(fields) ? fields : {},
+  seen: isObject(seen) ? seen : undefined,
+})
 /** The value that an edit gives a field. The first one of a block holds the whole block as it was before. */
 const valueIn = ({ at, fields }: ToldEdit, key: string): unknown =>
   fields[key] ?? (at ? undefined : shortForm(undefined))
@@ -65,6 +74,8 @@ export function createToldEdits(
   const unanswered = new Map<string, ReadonlySet<string>>()
   /** The connections by which this window has told edits. */
   const ownIds = new Set<unknown>()
+  /** The connections of windows that have left. */
+  const ended = new Set<unknown>()
   let closedAt: number | undefined
   let isOffline = false
   /** After the last lost connection another window has told what was missed. */
@@ -97,18 +108,45 @@ export function createToldEdits(
     told.set(guid, edits)
   }
 
+  /** Asks the others what was told since then, and answers whether one of them did say it. */
+  async function askSince(since: number): Promise<boolean> {
+    await untilHeard(updatesOf(blueprint()))
+    const answer = new Promise<readonly Record<string, unknown>[] | undefined>((resolve) => {
+      takeAnswer = resolve
+      if (isOffline) return resolve(undefined)
+      say('edits-asked', { away: Date.now() - since })
+      setTimeout(resolve, ANSWER_MS)
+    })
+    const missed = await answer
+    takeAnswer = undefined
+    for (const { guid, edits } of isOffline ? [] : (missed ?? [])) {
+      const read = recordsIn(edits).flatMap((edit): ToldEdit[] =>
+        isObject(edit.fields) ? [{ ...readEdit(edit), at: Date.now() - numberOf(edit.age) }] : [],
+      )
+      begin(blocks.records.get(textOf(guid)))
+      insert(textOf(guid), read, since)
+    }
+    return missed !== undefined
+  }
+
   return {
     begin,
     /** What differs between a block's `base` and its `copy` is about to be written. */
-    tell(edits: readonly { readonly base: Base; readonly copy: Own }[]): void {
-      const written = edits.map(({ base, copy }) => {
+    tell(edits: readonly { readonly base: Base; readonly copy: Own; readonly seen?: readonly Shown[] }[]): void {
+      const written = edits.map(({ base, copy, seen = [] }) => {
         const { guid } = copy._meta
         begin(base)
         // What was told and then taken back is told again, since the earlier write may still come.
         const keys = new Set([...(unanswered.get(guid) ?? []), ...diffFields(base, copy).map(({ key }) => key)])
         unanswered.set(guid, keys)
         const values: Partial<ActionRecord> = copy
-        return { guid, fields: Object.fromEntries([...keys].map((key) => [key, shortForm(values[key])])) }
+        const shortForms = (valueOf: (key: string) => unknown) =>
+          Object.fromEntries([...keys].map((key) => [key, valueOf(key)]))
+        return {
+          guid,
+          fields: shortForms((key) => shortForm(values[key])),
+          seen: shortForms((key) => [...new Set(seen.map((shown: Partial<ActionRecord>) => shortForm(shown[key])))]),
+        }
       })
       ownIds.add(cluster.websocket_id)
       // A canvas that was left sends its last edits, and is gone all the same.
@@ -119,11 +157,12 @@ export function createToldEdits(
 
     hear({ message, websocket_id: sender }: BroadcastMessage): void {
       if (!isObject(message)) return
-      for (const { guid, fields } of recordsIn(message.blocks)) {
+      if (!message.isLast) ended.delete(sender)
+      for (const { guid, fields, seen } of recordsIn(message.blocks)) {
         if (!isObject(fields)) continue
         // The timeline shows the blocks of another day.
         if (!state.timelineMode) begin(blocks.records.get(textOf(guid)))
-        remember(textOf(guid), { sender, fields })
+        remember(textOf(guid), readEdit({ sender, username: message.username, fields, seen }))
       }
     },
 
@@ -168,7 +207,10 @@ export function createToldEdits(
       return write > lastSet(edits, key, other) && Object.hasOwn(edits[write]!.fields, key)
     },
 
-    /** Whether a window has told this value of a field after another one. Only where both were told. */
+    /**
+     * Whether a window has told this value of a field after another one, and can still write it over that. Only where
+     * both were told.
+     */
     isToldAfter(guid: string, key: string, value: unknown, other: unknown): boolean {
       const edits = told.get(guid) ?? []
       const lastTold = (one: unknown) =>
@@ -176,7 +218,26 @@ export function createToldEdits(
           ({ sender, fields, isFound }) => typeof sender === 'string' && !isFound && fields[key] === shortForm(one),
         )
       const otherTime = lastTold(other)
-      return otherTime >= 0 && lastTold(value) > otherTime
+      const time = lastTold(value)
+      return otherTime >= 0 && time > otherTime && !ended.has(edits[time]!.sender)
+    },
+
+    /** Who was the last to tell this value of a field. */
+    tellerOf(guid: string, key: string, value: unknown): string | undefined {
+      const short = shortForm(value)
+      return told.get(guid)?.findLast(({ fields }) => fields[key] === short)?.username
+    },
+    noteEnded: (sender: unknown): void => void ended.add(sender),
+
+    /** Who has told this value of a field after another one, or ever, and whether they had seen that. */
+    replacerOf(guid: string, key: string, value: unknown, other: number, isEver = false) {
+      const edits = (told.get(guid) ?? []).filter(({ sender, isFound }) => typeof sender === 'string' && !isFound)
+      const [valueTime, otherTime] = [shortForm(value), other].map((short) =>
+        edits.findLastIndex(({ fields }) => fields[key] === short),
+      ) as [number, number]
+      if (valueTime < 0 || (!isEver && (otherTime < 0 || valueTime < otherTime))) return undefined
+      const { username: who, seen = {} } = edits[valueTime]!
+      return { who, hasSeen: [seen[key]].flat().includes(other) }
     },
 
     /** Whether another window was the last to tell this value of a field. */
@@ -203,27 +264,12 @@ export function createToldEdits(
      */
     async catchUp(): Promise<void> {
       if (closedAt === undefined) return
-      const since = closedAt
-      await untilHeard(updatesOf(blueprint()))
-      const answer = new Promise<readonly Record<string, unknown>[] | undefined>((resolve) => {
-        takeAnswer = resolve
-        if (isOffline) return resolve(undefined)
-        say('edits-asked', { away: Date.now() - since })
-        setTimeout(resolve, ANSWER_MS)
-      })
-      const missed = await answer
-      takeAnswer = undefined
+      const isAnswered = await askSince(closedAt)
       if (isOffline) throw new NoAnswerError()
       closedAt = undefined
-      isCaughtUp = missed !== undefined
-      for (const { guid, edits } of missed ?? []) {
-        const read = recordsIn(edits).flatMap(({ sender, fields, age }) =>
-          isObject(fields) ? { sender: sender ?? undefined, fields, at: Date.now() - numberOf(age) } : [],
-        )
-        begin(blocks.records.get(textOf(guid)))
-        insert(textOf(guid), read, since)
-      }
+      isCaughtUp = isAnswered
     },
+    askSince,
 
     hearAsked({ message, websocket_id: to }: BroadcastMessage): void {
       // Who was away as well doesn't know it.
@@ -235,7 +281,9 @@ export function createToldEdits(
         // What was only found in a copy may be older than what was told. No window tells what the cluster itself does.
         edits: edits
           .filter(({ at, sender, isFound }) => at > since && (!isFound || sender === undefined))
-          .map(({ sender, fields, at }) => ({ sender: sender ?? null, fields, age: Date.now() - at })),
+          .map(({ sender, username, fields, seen, at }) => {
+            return { sender: sender ?? null, username, fields, seen, age: Date.now() - at }
+          }),
       }))
       say('edits-told', { to, blocks: missed.filter(({ edits }) => edits.length) })
     },

@@ -18,6 +18,7 @@ import { wiredGuids } from '../../model/wires'
 import { planHold } from './hold-plan'
 import { joinEdits } from './join-edits'
 import type { KeptEdits } from './kept-edits'
+import type { LeftWork } from './left-work'
 import { isSameBlock, type LateWrites } from './late-writes'
 import { createStoredCopies } from './stored-copies'
 import { UNHEARD, type ToldEdits } from './told-edits'
@@ -54,6 +55,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   late: Pick<LateWrites, 'cameAs' | 'giveUp' | 'isEmpty' | 'under'>
   journal: Pick<Journal, 'isAsSaved' | 'rebase' | 'savePoint'>
   contributors: Pick<Contributors, 'noteAccepted' | 'noteJoined' | 'noteUndone'>
+  left: Pick<LeftWork, 'noteAccepted'>
   news: AwaitedNews
   toldEdits: Pick<ToldEdits, 'begin' | 'isNewer' | 'isSetByOthers' | 'isSetIn' | 'note' | 'noteAccepted' | 'tell'>
   /** The window still works on the cluster that these blocks are of, and for the same user. */
@@ -66,7 +68,8 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
  * at a time: a cluster that works on two at once may keep the older copy.
  */
 export function createWrites(options: WritesOptions) {
-  const { blocks, cluster, components, isReadOnly, username, validation, kept, late, journal, news, isAtHome } = options
+  const { blocks, cluster, components, isReadOnly, username, validation, kept, late, left, journal, news, isAtHome } =
+    options
   const { contributors, isConnected, shapes, toldEdits } = options
   /** Copies, not guids: they are written even when their canvas is closed by then. */
   const waiting = new Map<string, Own>()
@@ -185,7 +188,11 @@ export function createWrites(options: WritesOptions) {
   function send(copies: readonly ActionRecord[]): Promise<unknown> {
     writing.tell()
     kept.sent(copies)
-    toldEdits.tell(copies.map((copy) => ({ base: stored.baseOf(copy._meta.guid) ?? copy, copy })))
+    const told = copies.map((copy) => {
+      const { guid } = copy._meta
+      return { base: stored.baseOf(guid) ?? copy, copy, seen: news.seenOf(guid) }
+    })
+    toldEdits.tell(told)
     const body = copies.map((copy) => cleanForWrite({ ...copy, ...shapes.drawnSize(copy) }))
     return cluster.request('PUT', PATH, { body })
   }
@@ -226,6 +233,7 @@ export function createWrites(options: WritesOptions) {
       contributors.noteAccepted(guid)
       if (!waiting.has(guid)) stored.end(guid)
     }
+    left.noteAccepted(settled.map(({ _meta }) => _meta.guid))
     const done = settled.filter(({ _meta }) => !waiting.has(_meta.guid))
     if (isResetting) untold.push(...done)
     else news.tellAccepted(done)

@@ -1,0 +1,90 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test } from 'vitest'
+import { block } from '../../ground/test-blocks'
+import { testGround } from '../../ground/test-ground'
+import type { ActionRecord } from '../../model/records'
+import type { News } from './colleague-news'
+import { createLostTexts } from './lost-texts'
+import { createToldEdits } from './told-edits'
+
+beforeEach(() => localStorage.clear())
+
+/** Windows that hear each other's messages. */
+function setUp() {
+  const windows = new Set<ReturnType<typeof createToldEdits>>()
+  function open(username: string, shown: ActionRecord) {
+    const websocket_id = `${username} ${windows.size}`
+    async function request(_method: string, _path: string, { body }: { body: { event: string; message: object } }) {
+      const said = { websocket_id, message: { ...body.message, username } } as never
+      for (const { hear, hearAsked, hearAnswer } of windows)
+        new Map([
+          ['blocks-edited', hear],
+          ['edits-asked', hearAsked],
+          ['edits-told', hearAnswer],
+        ]).get(body.event)?.(said)
+    }
+    const ground = testGround({ cluster: { websocket_id, request }, user: { username } })
+    const { blocks, state } = ground
+    state.blueprint = { _meta: { guid: 'bp' }, tags: [] }
+    blocks.put([shown])
+    const told: News[] = []
+    const tellAll = (all: Iterable<readonly [string, News | null]>) =>
+      void told.push(...[...all].flatMap(([, news]) => news ?? []))
+    const toldEdits = createToldEdits(ground)
+    windows.add(toldEdits)
+    const authors = { hasSet: () => false }
+    const texts = createLostTexts({ ...ground, authors, toldEdits, news: { tellAll } })
+    blocks.onChange(texts.follow)
+    return {
+      told,
+      followLeft: texts.followLeft,
+      show: (copy: ActionRecord) => blocks.put([copy]),
+      /** Types the value, and is about to write it. */
+      type(value: string, seen: readonly ActionRecord[]): ActionRecord {
+        const before = blocks.records.get('a')!
+        const after = { ...before, value, modified_user: username }
+        texts.noteEdit([{ before, after }], true)
+        blocks.put([after])
+        toldEdits.tell([{ base: before, copy: after, seen }])
+        return after
+      },
+      crash: () => windows.delete(toldEdits),
+    }
+  }
+  return open
+}
+
+const a = block('a', { value: 'first' })
+const LOST = { kind: 'overridden', who: 'ines', was: 'mine', tells: 'replaced' }
+
+test('a text that somebody replaces without having seen it is told by the window that lost it', () => {
+  const open = setUp()
+  const [mine, ines] = [open('me', a), open('ines', a)]
+  const seen = mine.type('mine', [a])
+  const unseen = ines.type('by ines', [a])
+  mine.show(unseen)
+  expect(mine.told).toEqual([LOST])
+  mine.show(mine.type('mine', [unseen]))
+  mine.show(ines.type('newer', [seen]))
+  expect(mine.told).toHaveLength(1)
+})
+
+test.each([
+  ['before', true],
+  ['after', false],
+])('who has crashed hears of it from the others, if it came %s the next page was there', async (_, isThere) => {
+  const open = setUp()
+  const [mine, ines, tomas] = [open('me', a), open('ines', a), open('tomas', a)]
+  const typed = mine.type('mine', [a])
+  mine.crash()
+  const theirs = ines.type('by ines', [a])
+  ines.crash()
+  const next = open('me', isThere ? theirs : typed)
+  await next.followLeft()
+  next.show(theirs)
+  expect([next.told, tomas.told]).toEqual([[LOST], []])
+  next.crash()
+  const last = open('me', theirs)
+  await last.followLeft()
+  expect(last.told).toEqual([])
+})

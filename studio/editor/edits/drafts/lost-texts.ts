@@ -1,0 +1,138 @@
+import { ClusterRest } from '#core/cluster/cluster-rest'
+import { maskSecret } from '#core/text/secrets'
+import { scopedStorageKey } from '#core/window/scoped-storage'
+import { isObject } from '#libs/values'
+import type { BlockChange } from '../../ground/blocks'
+import type { Foundation } from '../../ground/foundation'
+import { diffFields, type FieldChange } from '../journal/fields'
+import type { Edit } from '../journal/journal'
+import { settingsOf } from '../../model/component-blocks'
+import type { ActionRecord } from '../../model/records'
+import type { Authors } from './authors'
+import { firstText, type ColleagueNews, type News } from './colleague-news'
+import { OF_THE_CANVAS } from './join-edits'
+import { shortForm, type ToldEdits } from './told-edits'
+
+type LostTextsOptions = Pick<Foundation, 'blocks' | 'state' | 'username'> & {
+  authors: Pick<Authors, 'hasSet'>
+  toldEdits: Pick<ToldEdits, 'askSince' | 'replacerOf'>
+  news: Pick<ColleagueNews, 'tellAll'>
+}
+
+/** A text that the operator has set a moment ago. */
+interface OwnText {
+  readonly guid: string
+  readonly field: string
+  readonly text: string
+  readonly short: number
+  readonly at: number
+}
+
+const holds = (block: ActionRecord | undefined, { field, short }: OwnText): boolean =>
+  block !== undefined && shortForm(settingsOf(block)[field]) === short
+
+/** So long a text may be replaced by somebody who hasn't seen it. */
+const UNSEEN_MS = 60_000
+
+/**
+ * Tells the operator when somebody replaces a text of theirs without having seen it. The other window tells it too, but
+ * only once the cluster has answered: by then it may have ended, or the operator's own.
+ */
+export function createLostTexts(
+  { blocks, state, username, authors, toldEdits, news }: LostTextsOptions,
+  storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
+) {
+  const own = new Map<string, OwnText>()
+  /** Those with which the last page has ended. */
+  let left: readonly OwnText[] | undefined
+  const [host, user] = [ClusterRest.customHost, username()]
+  const key = () => scopedStorageKey(host, `bp_texts_${user}_${state.blueprint?._meta.guid}`)
+  const nameOf = ({ guid, field }: Pick<OwnText, 'guid' | 'field'>): string => `${guid} ${field}`
+
+  function recall(): OwnText[] {
+    try {
+      const stored: unknown = JSON.parse(storage.getItem(key()) ?? '[]')
+      return Array.isArray(stored) ? stored.filter((one) => isObject(one) && typeof one.at === 'number') : []
+    } catch {
+      return []
+    }
+  }
+
+  function remember(): void {
+    left ??= recall()
+    try {
+      storage.setItem(key(), JSON.stringify([...own.values()]))
+    } catch {
+      // Without room on this device the next page doesn't know them.
+    }
+  }
+
+  /** To undo, and to put back after a crash, may also give a colleague's text back. */
+  function isOwn(guid: string, change: FieldChange): boolean {
+    const name = nameOf({ guid, field: change.key })
+    const wasLeft = left?.find((one) => nameOf(one) === name)?.short === shortForm(change.newValue)
+    return wasLeft || authors.hasSet(guid, change)
+  }
+
+  function noteField(guid: string, change: FieldChange, isNew: boolean): void {
+    const { key: field, newValue } = change
+    own.delete(nameOf({ guid, field }))
+    const text = typeof newValue === 'object' ? undefined : firstText([maskSecret(field, newValue)])
+    if (!text || !(isNew || isOwn(guid, change))) return
+    own.set(nameOf({ guid, field }), { guid, field, text, short: shortForm(newValue), at: Date.now() })
+  }
+
+  /** Tells of those texts that somebody has replaced without having seen them. */
+  function tellLost(texts: readonly OwnText[], wasLeft = false): void {
+    const { size } = own
+    const lost = texts.flatMap((one): [string, News][] => {
+      const { guid, field, short, text: was } = one
+      const block = blocks.records.get(guid)
+      if (!block || block.is_removed || holds(block, one)) return []
+      const value = settingsOf(block)[field]
+      // An earlier text that comes late is written over by the window of the newer one, if that is there.
+      const replacer = toldEdits.replacerOf(guid, field, value, short, wasLeft)
+      // What is saved or reset meanwhile is told as such.
+      if (replacer || !block.modified_user) own.delete(nameOf(one))
+      const isNews = replacer && !replacer.hasSeen && replacer.who !== username()
+      return isNews ? [[guid, { kind: 'overridden', who: replacer.who, was, tells: 'replaced' }]] : []
+    })
+    if (own.size !== size) remember()
+    news.tellAll(new Map(lost))
+  }
+
+  return {
+    /** The operator edits blocks. The canvas doesn't show it yet. */
+    noteEdit(changes: Edit['changes'], isNew: boolean): void {
+      const { size } = own
+      let isChanged = false
+      for (const { before, after } of changes) {
+        const texts = diffFields(before, after).filter(({ key: field }) => !OF_THE_CANVAS.test(field))
+        for (const change of texts) noteField(after._meta.guid, change, isNew)
+        isChanged ||= texts.length > 0
+      }
+      for (const [name, { at }] of own) if (at < Date.now() - UNSEEN_MS) own.delete(name)
+      if (isChanged || own.size !== size) remember()
+    },
+
+    follow(changes: readonly BlockChange[]): void {
+      // The timeline shows the blocks of another day.
+      if (!own.size || state.timelineMode) return
+      const before = new Map(changes.map((change) => [change.guid, change.before]))
+      tellLost([...own.values()].filter((one) => holds(before.get(one.guid), one)))
+    },
+
+    /** Tells what became of the texts with which the last page has ended, and follows those that still stand. */
+    async followLeft(): Promise<void> {
+      const texts = (left ?? recall()).filter((one) => !own.has(nameOf(one)))
+      left = []
+      if (!texts.length) return
+      await toldEdits.askSince(Math.min(...texts.map(({ at }) => at)))
+      for (const one of texts) if (!own.has(nameOf(one))) own.set(nameOf(one), one)
+      tellLost(texts, true)
+      remember()
+    },
+  }
+}
+
+export type LostTexts = ReturnType<typeof createLostTexts>
