@@ -8,7 +8,7 @@ const [A, B, C] = [guid('a'), guid('b'), guid('c')]
 const facts: JobFacts = {
   titleOf: (blueprint) => (blueprint === A ? 'Orders' : null),
   attached: ['plan.png'],
-  taken: (blueprint) => ({ [B]: 'starting' as const, [C]: { title: 'Mail' } })[blueprint] ?? null,
+  taken: (blueprint) => ({ [B]: 'starting' as const, [C]: { title: 'Mail', running: true } })[blueprint] ?? null,
 }
 const job = (more: object = {}) => ({ title: 'Fix it', brief: 'Do', ...more })
 

@@ -78,8 +78,11 @@ export interface JobFacts {
   titleOf(guid: string): string | null
   /** The names of the files that the operator has attached. */
   attached: readonly string[]
-  /** The helper that holds the blueprint, by its job; starting: it is being handed to one; null: it is free. */
-  taken(guid: string): { title: string } | 'starting' | null
+  /**
+   * The helper that holds the blueprint, by its job: it works on it, or has left a draft there. starting: it is being
+   * handed to one; null: it is free.
+   */
+  taken(guid: string): { title: string; running: boolean } | 'starting' | null
 }
 
 const distinct = <T>(values: readonly T[]): T[] => [...new Set(values)]
@@ -114,6 +117,10 @@ function readBlueprints(value: unknown, place: number, { titleOf, taken }: JobFa
     if (holder === 'starting')
       throw new Error(
         `${quoted(titleOf(guid))} is being handed to a helper right now. Leave it out of job ${place}, or wait until that helper is done.`,
+      )
+    if (holder && !holder.running)
+      throw new Error(
+        `${quoted(titleOf(guid))} has an unpublished draft of the helper that worked on ${quoted(holder.title)}. Leave it out of job ${place}, or hand that job over once the operator has published or discarded the draft in that helper's conversation.`,
       )
     if (holder)
       throw new Error(

@@ -92,7 +92,7 @@ test('helpers change what is theirs, and one yes publishes what they have left',
   await studio().send(CLUSTER, lead, { text: `publish ${A}` })
   await vi.waitFor(() => expect(JSON.stringify(studio().history(CLUSTER, lead))).toContain('belongs to the helper'))
   await studio().send(CLUSTER, lead, { text: JSON.stringify({ jobs: [job('Again', 'x', A)] }) })
-  await vi.waitFor(() => expect(told[1]).toContain('is being changed by the helper working on “Orders”'))
+  await vi.waitFor(() => expect(told[1]).toContain('unpublished draft of the helper that worked on “Orders”'))
 
   expect(await studio().publishLanes(CLUSTER, lead, helpers)).toEqual({ ok: true, published: 2, failed: 0 })
   expect(questions.at(-1)).toMatchObject({ kind: 'publish-lanes', facts: { drafts: [{ title: 'Orders' }, {}] } })
