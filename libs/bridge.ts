@@ -99,7 +99,10 @@ export interface DesktopBridge {
   assistantPublishLanes(host: string, lead: string, helpers: string[]): Promise<C.PublishOutcome>
   /** Looks whether the drafts of its helpers are still there. Events tell of those that aren't. */
   assistantCheckLanes(host: string, lead: string): Promise<boolean>
-  /** Whether others have published, discarded or changed all that the conversation has staged on the blueprint. */
+  /**
+   * Whether the conversation has no draft on the blueprint to publish or discard: others have published, discarded or
+   * changed all of it, or a helper of another conversation holds the blueprint.
+   */
   assistantDraftTaken(host: string, conversation: string, blueprint: string): Promise<boolean>
   assistantOpenWindow(host: string, conversation?: string): Promise<boolean>
   /** `action`: "install" or "sign-in". */

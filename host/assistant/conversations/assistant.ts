@@ -381,8 +381,12 @@ export function createAssistant(options: AssistantOptions) {
       return left.length > 0
     },
 
-    isDraftTaken: async (cluster: string, conversation: string, blueprint: string): Promise<boolean> =>
-      records.has(cluster, conversation) && lanes.isDraftTaken(cluster, conversation, blueprint),
+    async isDraftTaken(cluster: string, conversation: string, blueprint: string): Promise<boolean> {
+      if (!records.has(cluster, conversation)) return false
+      await lanes.lookAgain(cluster, [blueprint])
+      const lane = lanes.laneOn(cluster, blueprint, conversation)
+      return lane !== null || lanes.isDraftTaken(cluster, conversation, blueprint)
+    },
 
     remove(cluster: string, conversation: string): boolean {
       if (!records.has(cluster, conversation) || isHelper(cluster, conversation)) return false

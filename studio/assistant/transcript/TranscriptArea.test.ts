@@ -149,7 +149,7 @@ test.each([
   }
   vi.spyOn(ClusterSocket, 'subscribe').mockResolvedValue()
   const request = vi.spyOn(ClusterSocket, 'request').mockResolvedValue({} as never)
-  const { bridge, script } = createScriptedBridge({ refusals })
+  const { bridge, push, script } = createScriptedBridge({ refusals })
   vi.stubGlobal('kelmDesktop', bridge)
   const offers = () => document.querySelector('.bp-card footer')?.textContent ?? ''
   const work: NewEvent[] = [
@@ -165,5 +165,11 @@ test.each([
   eventhub.emit('broadcast', { channel_id: updatesOf(guid), event: 'deploy' })
   await vi.advanceTimersByTimeAsync(1000)
   expect(offers()).toBe('')
+  // A helper of another conversation lets go of the blueprint.
+  script.answers.assistantDraftTaken = false
+  request.mockResolvedValue({} as never)
+  push('onAssistantEvent', { type: 'lanes-published', results: [], conversation: 'other', at: 0, n: 1 })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(offers()).toContain(offer)
   vi.unstubAllGlobals()
 })
