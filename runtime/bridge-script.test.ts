@@ -119,8 +119,8 @@ const calls: [name: keyof DesktopBridge, given: unknown[], sent: unknown[]][] = 
   ],
   [
     'assistantApprovalSlot',
-    ['a', 'c', 'i', { x: 1, bottom: 2, width: 3, room: 4, covered: true }],
-    ['a', 'c', 'i', { x: 1, bottom: 2, width: 3, room: 4, covered: true }],
+    ['a', 'c', 'i', { x: 1, bottom: 2, width: 3, room: 4, covered: true, mayNotPublish: true }],
+    ['a', 'c', 'i', { x: 1, bottom: 2, width: 3, room: 4, covered: true, mayNotPublish: true }],
   ],
   ['replyCanvasCommand', [{ id: 4, ok: true, result: null }], [{ id: 4, ok: true, result: null }]],
 ]

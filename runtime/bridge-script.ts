@@ -108,13 +108,14 @@ function publishBridge(binding: string, receiver: string, global: string, operat
     },
     slot: (value) => {
       if (!isRecord(value)) return null
-      const { x, bottom, width, room, covered } = value
+      const { x, bottom, width, room, covered, mayNotPublish } = value
       return {
         x: Number(x),
         bottom: Number(bottom),
         width: Number(width),
         ...(typeof room === 'number' ? { room } : {}),
         ...(covered === true ? { covered } : {}),
+        ...(mayNotPublish === true ? { mayNotPublish } : {}),
       }
     },
     ticks: (value) => {

@@ -28,8 +28,8 @@ test.each([
     { ...place, room: 0 },
   ],
   [
-    { ...place, covered: true },
-    { ...place, covered: true },
+    { ...place, covered: true, mayNotPublish: true },
+    { ...place, covered: true, mayNotPublish: true },
   ],
   [{ ...place, x: -1 }, undefined],
   [{ ...place, width: Infinity }, undefined],

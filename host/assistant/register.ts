@@ -49,9 +49,16 @@ export function cleanSlot(value: unknown): ApprovalSlot | null | undefined {
   if (!isObject(value)) return undefined
   const isLength = (length: unknown): length is number =>
     Number.isFinite(length) && (length as number) >= 0 && (length as number) <= MAX_PAGE
-  const { x, bottom, width, room, covered } = value
+  const { x, bottom, width, room, covered, mayNotPublish } = value
   if (!isLength(x) || !isLength(bottom) || !isLength(width) || (room !== undefined && !isLength(room))) return undefined
-  return { x, bottom, width, ...(room !== undefined && { room }), ...(covered === true && { covered }) }
+  return {
+    x,
+    bottom,
+    width,
+    ...(room !== undefined && { room }),
+    ...(covered === true && { covered }),
+    ...(mayNotPublish === true && { mayNotPublish }),
+  }
 }
 
 export interface SlotRequest {

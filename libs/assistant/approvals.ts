@@ -34,6 +34,8 @@ export interface ApprovalSlot {
   room?: number
   /** Something of the page lies over the place. */
   covered?: true
+  /** The page's user has no right to publish, so the card doesn't offer it. */
+  mayNotPublish?: true
 }
 
 /** `native`: the question is asked in a message box of the system, and needs no room. */

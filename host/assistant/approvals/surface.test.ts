@@ -50,7 +50,7 @@ function setUp() {
           },
     modelFor: async (cluster) => {
       if (cluster === 'broken') throw new Error('no words')
-      return { title: 'Go?' } as never
+      return { title: 'Go?', grant: 'And publish' } as never
     },
     askNatively: (_, { id }) => void boxes.push(id),
     answer(_, { id }, approve, ticks) {
@@ -116,11 +116,18 @@ test('a card says nothing that lets a page answer in its place, and nothing once
   const { surface, offer, report, views } = setUp()
   offer()
   report()
-  expect(await surface.load(views[0]!.id)).toEqual({ title: 'Go?', armMs: 500, expiresAt: 9 })
+  expect(await surface.load(views[0]!.id)).toEqual({ title: 'Go?', grant: 'And publish', armMs: 500, expiresAt: 9 })
   expect(await surface.load(1)).toBeNull()
   const asked = surface.load(views[0]!.id)
   report(null)
   expect(await asked).toBeNull()
+})
+
+test('who may not publish is not asked to let the work go live by itself', async () => {
+  const { surface, offer, report, views } = setUp()
+  offer()
+  report({ ...SLOT, mayNotPublish: true })
+  expect((await surface.load(views[0]!.id))!.grant).toBeUndefined()
 })
 
 test.each<[string, (the: ReturnType<typeof setUp>) => void, boolean]>([

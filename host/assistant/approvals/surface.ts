@@ -112,7 +112,8 @@ const hasMoved = (from: Rect, to: Rect): boolean =>
 
 /**
  * Puts each open question on a card over every page that shows its conversation, or in a message box if none does. Pages
- * only say where there is room: they can't read a card, press it, or slide it under a press.
+ * only say where there is room, and whether their user may publish: they can't read a card, press it, or slide it under a
+ * press.
  */
 export function createApprovalSurface({
   hostFor,
@@ -340,10 +341,11 @@ export function createApprovalSurface({
     // What a card's own page says, by the id of that page.
 
     async load(view: number): Promise<ShownCard | null> {
-      const question = cards.get(view)?.question
-      const model = await question?.model
-      if (!question || !model || !cards.has(view)) return null
-      return { ...model, armMs: ARM_MS, expiresAt: question.approval.expiresAt }
+      const card = cards.get(view)
+      const model = await card?.question.model
+      if (!card || !model || !cards.has(view)) return null
+      const grant = card.slot.mayNotPublish ? undefined : model.grant
+      return { ...model, grant, armMs: ARM_MS, expiresAt: card.question.approval.expiresAt }
     },
     size(view: number, height: unknown): void {
       const card = cards.get(view)

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { createLifetime } from '#core/events/lifetime'
+import { Auth } from '#core/session/auth'
 import type { ApprovalSlot } from '#libs/assistant/approvals'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { nextTick, shallowRef } from 'vue'
@@ -67,8 +68,19 @@ async function open(script: Partial<BridgeScript> = {}) {
       calls
         .filter(({ name }) => name === 'assistantApprovalSlot')
         .map(({ args: [, conversation, id, slot] }) => `${conversation} ${id} ${(slot as ApprovalSlot | null)?.x}`),
+    calls,
   }
 }
+
+test.each([[true], [false]])('whether the operator may publish is told with the place: %j', async (may) => {
+  vi.spyOn(Auth, 'hasAccessTo').mockReturnValue(may)
+  const { thread, draw, calls } = await open()
+  const talk = createTalk('lead')
+  ask(talk, 'q')
+  thread.show(talk)
+  await draw(2)
+  expect((calls[0]!.args[3] as ApprovalSlot).mayNotPublish).toBe(may ? undefined : true)
+})
 
 test('the place is reported when it has moved, one report at a time, and taken back with the question', async () => {
   const { question, thread, draw, place, reports, focus } = await open()

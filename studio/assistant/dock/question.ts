@@ -1,6 +1,7 @@
-import type { ApprovalCardNotice } from '#libs/assistant/approvals'
+import type { ApprovalCardNotice, ApprovalSlot } from '#libs/assistant/approvals'
 import type { Lifetime } from '#core/events/lifetime'
 import { isInField } from '#core/keys-and-pointer/typing-pause'
+import { Auth } from '#core/session/auth'
 import { assistantApprovalSlot, onAssistantApprovalCard } from '#core/window/desktop'
 import { isObject } from '#libs/values'
 import { computed, shallowRef, watch, type ComputedRef, type Ref } from 'vue'
@@ -106,7 +107,10 @@ export function createQuestion({
     if (seen.frames++ % COVER_FRAMES === 0)
       seen.isCovered = isCovered(element, box, (x, y) => document.elementFromPoint(x, y))
     const header = element.closest('.assistant-dock')?.querySelector(HEADER)
-    const place = slotReport(box, header?.getBoundingClientRect().bottom ?? 0, seen.isCovered)
+    const place: ApprovalSlot = {
+      ...slotReport(box, header?.getBoundingClientRect().bottom ?? 0, seen.isCovered),
+      ...(!Auth.hasAccessTo('setting_save_blueprints') && { mayNotPublish: true }),
+    }
     const text = JSON.stringify(place)
     if (text === seen.report) return
     const own = seen
