@@ -84,6 +84,20 @@ describe.each(STUDIOS)('with $name', { timeout: 180_000 }, ({ programs }) => {
     await cluster.asDemo(`blueprints/${guid}`, {}, 'DELETE')
   })
 
+  it('a draft is discarded from its card, also when its plan has ended with its engine', async () => {
+    const { cluster, goTo, hands, startOn, switchTo } = panel
+    const [{ short_id }] = await cluster.asDemo('blueprints/search', { term: { title: 'Order intake' } })
+    await goTo(`blueprints/view/${short_id}`)
+    await startOn('claude')
+    await hands.mouse.press('Change this flow')
+    await hands.mouse.answer('Start')
+    await expectAnswer('Change this flow')
+    await switchTo('codex')
+    await hands.mouse.press('Discard')
+    await hands.mouse.answer('Start')
+    await expectAnswer('Discard the draft')
+  })
+
   it.each(programs)('says why $id went no further, and goes on', async ({ id }) => {
     const { press, say, shows, startOn } = panel
     await startOn(id)

@@ -68,5 +68,17 @@ export const ANSWERS: ReadonlyMap<string, readonly string[]> = new Map([
       'say The flow for returns is live.',
     ],
   ],
-  ['Discard the draft', [use('discard_staged', { blueprintGuid: '$open' }), 'say The flow is as it was.']],
+  [
+    'Discard the draft',
+    [
+      // The plan by which it was made may have ended, as with a restart of the studio.
+      use('studio_propose_plan', {
+        summary: 'Discard the draft',
+        steps: [{ title: 'Discard what is not published' }],
+        blueprints: ['$open'],
+      }),
+      use('discard_staged', { blueprintGuid: '$open' }),
+      'say The flow is as it was.',
+    ],
+  ],
 ])
