@@ -529,6 +529,14 @@ describe('a cluster that', () => {
     expect((await agent.call('staged_status')).staged).toMatchObject([{ mine: true }])
   })
 
+  it('fails at a publish with an error of its own is not told as silent', async () => {
+    await edit(newSubject)
+    await agent.call('staged_status')
+    await play(cluster.url, 'fail', { method: 'POST', path: 'blueprintactions/unsaved', code: 'INTERNAL_ERROR' })
+    const { error } = await agent.call('publish_staged', { blueprintGuid: invoice, confirm_prod: true })
+    expect(error).toMatch(/^The cluster had an error of its own\. So nobody knows/)
+  })
+
   it('is slow can be left while reading', async () => {
     await play(cluster.url, 'fail', { method: 'GET', path: 'blueprints/', delay: 20_000 })
     const stop = new AbortController()

@@ -80,7 +80,7 @@ export function refusalOf(error: unknown): Refusal {
   if (error instanceof NoAnswer) {
     return new Refusal(
       error.mayHaveDone
-        ? 'The cluster gave no answer, so nobody knows whether this was done. Look before you repeat it: `staged_status` shows drafts, `recent_changes` what was published.'
+        ? `${error.message} So nobody knows whether this was done. Look before you repeat it: \`staged_status\` shows drafts, \`recent_changes\` what was published.`
         : error.message,
     )
   }

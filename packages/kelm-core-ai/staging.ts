@@ -345,7 +345,7 @@ export async function endDrafts(
     // The cluster's answer to this is empty, so only a look tells it from that of a proxy in between.
     const hashesNow = hashesOf(await readRows(cluster, blueprint).catch(() => []))
     if (plain.some((row) => hashesNow[guidOf(row)] === row._meta.update_hash))
-      throw new NoAnswer('The drafts are still there.', true)
+      throw new NoAnswer('The cluster gives no answer.', true)
     await forget(plain)
   }
   if (back.length > 0) {

@@ -12,7 +12,10 @@ export class ClusterError extends Error {
   }
 }
 
-/** The cluster was not reached, or never answered. */
+/** The cluster had an error of its own. Part of the work may have been done before it. */
+class ClusterFault extends Error {}
+
+/** The cluster was not reached, never answered, or broke off with an error of its own. */
 export class NoAnswer extends Error {
   constructor(
     sentence: string,
@@ -65,7 +68,8 @@ export function createKelmClient({ baseUrl, token }: { baseUrl: string; token: s
       redirect: 'error',
       signal: AbortSignal.any([AbortSignal.timeout(DEADLINE), ...(signal ? [signal] : [])]),
     })
-    if (response.status >= 500) throw new Error(`status ${response.status}`)
+    if (response.status === 500) throw new ClusterFault()
+    if (response.status > 500) throw new Error(`status ${response.status}`)
     const answer: unknown = await response.json()
     const code = (answer as { error?: unknown } | null)?.error
     if (response.ok && !code) {
@@ -79,7 +83,8 @@ export function createKelmClient({ baseUrl, token }: { baseUrl: string; token: s
   const withoutAnswer = (error: unknown, isWrite: boolean, signal?: AbortSignal): unknown => {
     if (error instanceof ClusterError) return error
     if (signal?.aborted) return new NoAnswer('This was stopped. Nothing was changed.', false)
-    return new NoAnswer('The cluster gives no answer. Try again in a moment.', isWrite)
+    const what = error instanceof ClusterFault ? 'The cluster had an error of its own.' : 'The cluster gives no answer.'
+    return new NoAnswer(isWrite ? what : `${what} Try again in a moment.`, isWrite)
   }
 
   let me: Promise<{ username: string }> | null = null

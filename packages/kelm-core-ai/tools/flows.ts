@@ -1,3 +1,4 @@
+import { messageOf } from '#libs/values'
 import { count, guid, needed, text, whole } from '../arguments'
 import {
   fieldsOf,
@@ -20,7 +21,7 @@ import type { Workshop } from '../workshop'
 interface Flow {
   title: string
   rows: Row[]
-  /** Tells the model when the cluster gave no answer, and the flow may be out of date. */
+  /** Tells the model when the cluster could not be read, and the flow may be out of date. */
   note?: string
 }
 
@@ -32,7 +33,7 @@ async function readFlow({ cluster, cache, signal }: Workshop, blueprint: string)
   } catch (error) {
     const copy = error instanceof NoAnswer && !signal?.aborted ? await cache.get(blueprint) : null
     if (!copy) throw error
-    const note = `The cluster gives no answer. This is the copy of ${new Date(copy.updated * 1000).toISOString()}.`
+    const note = `${messageOf(error)} This is the copy of ${new Date(copy.updated * 1000).toISOString()}.`
     return { title: copy.title, rows: present(copy.actions as Row[]), note }
   }
 }
