@@ -1,9 +1,19 @@
 import { expect, test } from 'vitest'
 import { makeFinding } from '../../model/findings'
 import { emptyValidationState, setMark } from '../../edits/drafts/validation-state'
-import { validationCounts, validationRows, validationSummary } from './summary'
+import { validationCounts, validationRows, validationSubtitle, validationSummary } from './summary'
 
 const found = (...grades: ('error' | 'choice')[]) => grades.map((grade) => makeFinding({ grade, source: 'shape' }))
+
+test.each([
+  ['is refused', { code: 'unknown_field' }, 'would refuse'],
+  ['is saved before its storage is chosen', { code: 'missing_selector' }, 'saves these blocks as they are'],
+  ['is saved with an odd wire', { grade: 'choice' as const }, 'saves these blocks as they are'],
+])('says of a block that %s what becomes of it', (_, finding, words) => {
+  const state = emptyValidationState()
+  setMark(state, 'a', 'amber', [makeFinding({ grade: 'error', source: 'shape', ...finding })])
+  expect(validationSubtitle(state, validationCounts(state))).toContain(words)
+})
 
 test('says the worst in one line, and lists the worst first', () => {
   const state = emptyValidationState()

@@ -67,6 +67,20 @@ export function validationSummary(counts: ValidationCounts): string {
   return dropped ? countPhrase(dropped, 'change was dropped', 'changes were dropped') : ''
 }
 
+/** What the findings mean for the operator's work. */
+export function validationSubtitle({ isForbidden }: ValidationState, counts: ValidationCounts): string {
+  const { held, unreadable, old, incomplete, choice } = counts
+  if (isForbidden)
+    return 'Your account may not change blueprints any more. Your last changes are kept on this device, and sent once it may again.'
+  if (unreadable)
+    return 'Kelm could not take your last changes. They are kept on this device and sent again by themselves.'
+  if (held) return 'Your changes to these blocks are kept in this window until they can be saved.'
+  if (old) return 'Kelm would refuse these blocks the next time they are saved. Your work is not affected until then.'
+  return incomplete || choice
+    ? 'Kelm saves these blocks as they are, but they may not do what you expect.'
+    : 'These blocks were changed after you had worked on them.'
+}
+
 export function validationRows({ marks, dropped }: ValidationState): ValidationRow[] {
   const marked = [...marks].map(([guid, mark]) => ({ kind: kindOf(mark), guid, findings: mark.findings }))
   return SECTION_LABELS.flatMap(({ kind }) =>
