@@ -234,15 +234,22 @@ test('one step takes back the moves and the frame; deleted blocks come back by a
   expect(canUndo()).toBe(false)
 })
 
-test.each(['undoRecent', 'clear'] as const)('the bar goes with a layout that is taken back by %s', async (way) => {
-  const { run, requests, bar, edit, history, journal } = setUp()
+test.each<[way: string, takeBack: (room: ReturnType<typeof setUp>) => void]>([
+  ['an undo', ({ history }) => history.undoRecent()],
+  ['a reset', ({ journal }) => journal.clear()],
+  ["a colleague's reset", ({ blocks }) => blocks.put([block('a')])],
+])('the bar goes with a layout that is taken back by %s', async (_, takeBack) => {
+  const room = setUp()
+  const { run, requests, bar, edit, history, blocks, placeOf } = room
   await run()
   await requests[0]!.answer({ positions: { a: [64, 64] }, unwired: ['a', 'b'] })
   edit('b', 'later')
   history.undoRecent()
   expect(bar()?.headline).toBe('Tidied 1 block.')
-  if (way === 'clear') journal.clear()
-  else history.undoRecent()
+  // A colleague saves it.
+  blocks.put([block('a', { position: placeOf('a') })])
+  expect(bar()?.headline).toBe('Tidied 1 block.')
+  takeBack(room)
   expect(bar()).toBeUndefined()
 })
 

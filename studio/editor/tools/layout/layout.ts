@@ -5,6 +5,8 @@ import type { Drafts } from '../../edits/drafts/drafts'
 import type { Foundation } from '../../ground/foundation'
 import type { History } from '../../edits/history/history'
 import type { Journal } from '../../edits/journal/journal'
+import { takeBack } from '../../edits/journal/take-back'
+import type { BlockChange } from '../../ground/blocks'
 import { createLifetime } from '#core/events/lifetime'
 import { blocksInFrame } from '../../model/frames'
 import type { Remote } from '../../together/remote/remote'
@@ -64,6 +66,14 @@ export function createLayout(options: LayoutOptions) {
     if (step && (!lastStep.value || journal.next('redo')?.id === step)) closeLayoutBar()
   }
   lifetime.own(journal.onChange(followSteps))
+  /** A reset by a colleague, or from another window, is no step here, and may leave nothing of the layout. */
+  function followResets(changes: readonly BlockChange[]): void {
+    const step = journal.next('undo')
+    if (!step || state.layoutBar?.transactionId !== step.id || changes.every(({ after }) => after?.modified_user))
+      return
+    if (!takeBack(step.operations, blocks.records).blocks.length) closeLayoutBar()
+  }
+  lifetime.own(blocks.onChange(followResets))
   /** Whether undo would take back the layout. After any other step it wouldn't. */
   const layoutCanUndo = computed(() => Boolean(lastStep.value) && state.layoutBar?.transactionId === lastStep.value)
 
