@@ -89,6 +89,23 @@ it('the explorer leaves the text form its buttons, and has Escape before the tim
   expect(await opener.evaluate((button) => button === document.activeElement)).toBe(true)
 })
 
+it('Escape gives the keyboard back to the canvas, not to the button of the header that was clicked', async () => {
+  const page = await editors.openWindow('demo', await editors.guidOf('Order intake'))
+  const menu = page.getByRole('complementary', { name: 'Blueprint menu' })
+  const openers: [name: string, entry?: string][] = [['Switch cluster'], ['Menu'], ['Menu', 'Timeline']]
+  for (const [name, entry] of openers) {
+    await page.locator('.blueprint-head').getByRole('button', { name }).click()
+    if (entry) {
+      await menu.getByRole('button', { name: entry }).click()
+      await menu.waitFor({ state: 'detached' })
+    }
+    // What has opened takes the keyboard.
+    await page.waitForFunction(() => !document.activeElement!.matches('body, .blueprint-head *'))
+    await page.keyboard.press('Escape')
+    expect(await page.evaluate(() => document.activeElement!.tagName)).toBe('BODY')
+  }
+})
+
 it('a blueprint is removed once it is off and nobody calls it, lets go of what was refused, and comes back', async () => {
   const blueprint = await editors.newBlueprint(20)
   const page = await editors.openWindow('demo', blueprint.guid)

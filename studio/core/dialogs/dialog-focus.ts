@@ -101,5 +101,7 @@ export const vDialogFocus: ObjectDirective<HTMLElement> = {
     opener.focus({ preventScroll: true })
     // The opener may be visible only while the element around it has the keyboard.
     if (document.activeElement !== opener) opener.closest<HTMLElement>('[tabindex]')?.focus({ preventScroll: true })
+    // A dialog is still there while it fades away, and has to give up the keyboard also where nobody takes it.
+    if (dialog.contains(document.activeElement)) (document.activeElement as HTMLElement).blur()
   },
 }
