@@ -168,6 +168,20 @@ test('a click on a marked value filters, one on a link opens its page without a 
   expect(goTo).toHaveBeenCalledWith('/h.example/components/edit/ann')
 })
 
+test('a click below a title opens its page too, but not one on something else there, or to select a text', async () => {
+  const goTo = vi.spyOn(navigation, 'goTo').mockResolvedValue(true)
+  const note = html`<a class="row-title" href="/h.example/users/ann">Ann</a><small>ann@h.example</small
+    ><button>x</button>`
+  await mount({ columns: [{ name: 'name', render: () => note }] })
+  $('td button').click()
+  getSelection()!.selectAllChildren($('td small'))
+  $('td small').click()
+  expect(goTo).not.toHaveBeenCalled()
+  getSelection()!.removeAllRanges()
+  $('td small').click()
+  expect(goTo.mock.calls).toEqual([['/h.example/users/ann']])
+})
+
 test('rows are walked and opened with the keyboard, but not while typing', async () => {
   await mount()
   const opened = vi.fn((event: Event) => event.preventDefault())

@@ -6,7 +6,7 @@ export interface CellClicks {
 
 /**
  * Handles clicks in cells, also in a page's own markup. An element with `data-filter-field` filters the list, and a
- * plain link to a page of the studio is followed without a reload.
+ * plain link to a page of the studio is followed without a reload. A cell with a title leads where that does.
  */
 export function createCellClicks({ host, addSearchToken, goTo }: CellClicks) {
   return (event: MouseEvent): void => {
@@ -19,6 +19,11 @@ export function createCellClicks({ host, addSearchToken, goTo }: CellClicks) {
       return addSearchToken(filterField, filterValue)
     }
     const link = event.target.closest<HTMLAnchorElement>('a[href]')
+    if (!link && !event.target.closest('button, input') && getSelection()!.isCollapsed) {
+      const title = event.target.closest('td')?.querySelector('a.row-title')
+      // The link gets the same click, so that Ctrl opens a new tab here, too.
+      return void title?.dispatchEvent(new MouseEvent('click', event))
+    }
     const asksForMore = event.button !== 0 || event.ctrlKey || event.metaKey || event.shiftKey || event.altKey
     if (!link || link.target || asksForMore) return
     const { origin, pathname, search, hash } = new URL(link.href)
