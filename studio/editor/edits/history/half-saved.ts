@@ -14,12 +14,12 @@ export function halfSavedText(
   theirs: readonly string[],
   { blocks, journal, people }: HalfSavedOptions,
 ): string {
-  const standing = new Map(sent.flatMap((block) => (block.is_removed ? [] : [[block._meta.guid, block]])))
+  const own = new Map(sent.map((block) => [block._meta.guid, block]))
   function isHalfSaved(guid: string): boolean {
     const shown = blocks.records.get(guid)!
     const saved = journal.savePoint.savedCopy(guid) ?? { ...shown, in_pins: [], out_pins: [] }
     return [...wiredGuids(shown), ...wiredGuids(saved)].some((other) => {
-      const block = standing.get(other)
+      const block = own.get(other)
       return block !== undefined && !areFitting(block, saved)
     })
   }
@@ -28,5 +28,5 @@ export function halfSavedText(
   )
   if (!names.size) return ''
   const listed = new Intl.ListFormat('en').format(names)
-  return `New and cut wires to unsaved work of ${listed} take full effect once that is saved, too.`
+  return `Some wires change only once unsaved work of ${listed} is saved, too.`
 }

@@ -227,29 +227,33 @@ test.each([
 })
 
 test.each([
-  ['drawn', false],
-  ['cut', true],
-])('of a wire that was %s, and whose other end is unsaved work of a colleague, the save says so', async (_, isCut) => {
-  const { asked, blocks, save, notices } = setUp()
-  const wired = [
-    block('a', { out_pins: [wire('b', 'o', 'i'), wire('c', 'o', 'i')] }),
-    block('b', { in_pins: [wire('a', 'o', 'i')] }),
-    block('c', { in_pins: [wire('a', 'o', 'i')] }),
-  ]
-  const bare = ['a', 'b', 'c'].map((guid) => block(guid))
-  const [before, after] = isCut ? [wired, bare] : [bare, wired]
-  blocks.put([...before, block('d')])
-  blocks.put(after.map((one, index) => ({ ...one, modified_user: ['me', 'me', 'ines'][index]! })))
-  // Work of others without a wire that changed is nobody's concern.
-  blocks.put([block('d', { modified_user: 'tomas', value: 'new' })])
-  const saving = save()
-  await pass()
-  asked[0]!.answer()
-  await saving
-  expect(notices).toEqual([
-    expect.stringMatching(/^Successfully saved. New and cut wires to unsaved work of ines take/),
-  ])
-})
+  ['drawn', false, {}],
+  ['cut', true, {}],
+  ['removed with its block', true, { is_removed: true }],
+])(
+  'of a wire that was %s, and whose other end is unsaved work of a colleague, the save says so',
+  async (_, isCut, ofA) => {
+    const { asked, blocks, save, notices } = setUp()
+    const wired = [
+      block('a', { out_pins: [wire('b', 'o', 'i'), wire('c', 'o', 'i')] }),
+      block('b', { in_pins: [wire('a', 'o', 'i')] }),
+      block('c', { in_pins: [wire('a', 'o', 'i')] }),
+    ]
+    const bare = [block('a', ofA), block('b'), block('c')]
+    const [before, after] = isCut ? [wired, bare] : [bare, wired]
+    blocks.put([...before, block('d')])
+    blocks.put(after.map((one, index) => ({ ...one, modified_user: ['me', 'me', 'ines'][index]! })))
+    // Work of others without a wire that changed is nobody's concern.
+    blocks.put([block('d', { modified_user: 'tomas', value: 'new' })])
+    const saving = save()
+    await pass()
+    asked[0]!.answer()
+    await saving
+    expect(notices).toEqual([
+      expect.stringMatching(/^Successfully saved. Some wires change only once unsaved work of ines is saved/),
+    ])
+  },
+)
 
 test('what was made and removed again is nothing to save, and goes along with the next change', async () => {
   const { asked, blocks, put, save, notices, own } = setUp()
