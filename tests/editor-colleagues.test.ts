@@ -258,6 +258,36 @@ it('a reset leaves the wire that a colleague has drawn and saved, and the next s
   expect(saved).toMatchObject([{ out_pins: [{ action_guid: to }] }, { in_pins: [{ action_guid: from }] }])
 })
 
+it('a cut wire that a reset brings back while nobody is there who may save is cut again by one of those who come next', async () => {
+  const { agreed, guid, stored } = await editors.newBlueprint(10)
+  const open = (user: string) => editors.openWindow(user, guid)
+  const [before, ines] = [await open('demo'), await open('ines')]
+  const { _meta, in_pins } = (await stored()).find(({ in_pins }) => in_pins.some(({ action_guid }) => action_guid))!
+  const ends = async () => {
+    const { in_pins, modified_user } = (await stored()).find((block) => block._meta.guid === _meta.guid)!
+    return { wires: in_pins.length, modified_user }
+  }
+  await before.evaluate((guid) => {
+    const { blocks, wiring } = window.editor
+    const block = blocks.records.get(guid)!
+    return wiring.disconnectPin(block, block.in_pins.find(({ action_guid }) => action_guid) as never, 'in')
+  }, _meta.guid)
+  await agreed([before, ines])
+  await edit(ines, _meta.guid, { position: [50032, 50032] })
+  await agreed([before, ines])
+  await before.evaluate(() => window.editor.history.save())
+  await before.context().close()
+  await ines.evaluate(() => window.editor.history.reset())
+  expect(await ends()).toEqual({ wires: in_pins.length })
+
+  const next = await Promise.all(['demo', 'tomas'].map(open))
+  await expect.poll(ends).toEqual({ wires: in_pins.length - 1, modified_user: expect.stringMatching(/demo|tomas/) })
+  await agreed([...next, ines])
+  const notices = await Promise.all(next.map((page) => page.getByText(/^A reset left a wire on only one/).count()))
+  expect(notices.toSorted()).toEqual([0, 1])
+  for (const page of [...next, ines]) await page.context().close()
+})
+
 it('who had no connection while a colleague went back to a snapshot hears what is gone', async () => {
   const guid = free[0]!
   const byTomas = (path: string, body: object) =>

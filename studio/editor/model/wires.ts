@@ -7,6 +7,7 @@ export const isWire = (entry: PinEntry): entry is WireEntry =>
 export const isPinLiteral = (entry: PinEntry): boolean =>
   !entry.action_guid && !entry.dragging && Object.hasOwn(entry, 'value')
 
+export const SIDES = ['in', 'out'] as const
 export const opposite = (side: Side): Side => (side === 'in' ? 'out' : 'in')
 export const entriesOf = (block: ActionRecord, side: Side): readonly PinEntry[] =>
   side === 'in' ? block.in_pins : block.out_pins
@@ -78,6 +79,10 @@ export const fittedTo = (other: ActionRecord, block: ActionRecord): ActionRecord
 /** A name for a wire that is unique in its blueprint. Guids and pin ids may hold any character but this separator. */
 export const lineKey = (from: string, to: string, { out_id, in_id }: Pick<WireEntry, 'out_id' | 'in_id'>): string =>
   `${from}\u0000${to}\u0000${out_id ?? ''}\u0000${in_id ?? ''}`
+
+/** The same name, of a wire as it stands on one side of a block. */
+export const keyAt = (guid: string, side: Side, wire: WireEntry): string =>
+  side === 'out' ? lineKey(guid, wire.action_guid, wire) : lineKey(wire.action_guid, guid, wire)
 
 /** The wires that a block has to another one, by names that are the same at both ends. */
 const wiresTo = (other: string, { _meta: { guid }, in_pins, out_pins }: ActionRecord): string[] => [

@@ -72,6 +72,7 @@ function setUp() {
       putBackKept: async (reading: () => Promise<unknown>) => void (await reading()),
       putBackTyped: async () => {},
       toldContributors: { ask() {} },
+      halfWires: { look: async () => {} },
       readBetweenWrites,
       validation: emptyValidationState(),
     }

@@ -2,6 +2,7 @@ import { updatesOf } from '#core/blueprints/blueprint-channel'
 import { followChannel, untilHeard, type Channels } from '#core/cluster/channels'
 import { ClusterRest, isNoAnswer, NoAnswerError } from '#core/cluster/cluster-rest'
 import { ClusterSocket, type BroadcastMessage } from '#core/cluster/cluster-socket'
+import { whenIdle } from '#core/window/idle'
 import { shallowRef, watch } from 'vue'
 import { messageOf } from '#libs/values'
 import type { Canvas } from '../canvas'
@@ -25,6 +26,7 @@ import { getActions } from './read-blocks'
 type LoadingOptions = {
   drafts: Pick<Drafts, 'drain' | 'isPending' | 'putBackKept' | 'putBackTyped' | 'readBetweenWrites' | 'validation'> & {
     toldContributors: Pick<Drafts['toldContributors'], 'ask'>
+    halfWires: Pick<Drafts['halfWires'], 'look'>
   }
   canvas: Pick<Canvas, 'canvasSettled' | 'focusAction' | 'view'>
 } & Pick<
@@ -165,6 +167,7 @@ export function createLoading(
     Object.assign(state, { isLoading: false, servingFromCache: false })
     void drafts.putBackTyped()
     drafts.toldContributors.ask()
+    whenIdle(drafts.halfWires.look)
   }
 
   /** Asks for the blueprint and its blocks at once, so that both requests leave before any write that waits. */

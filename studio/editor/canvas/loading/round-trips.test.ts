@@ -114,6 +114,7 @@ function setUp() {
         putBackKept: async (reading: () => Promise<unknown>) => void (await reading()),
         putBackTyped: async () => {},
         toldContributors: { ask() {} },
+        halfWires: { look: async () => {} },
         readBetweenWrites: <T>(read: () => Promise<T>) => read(),
         validation: emptyValidationState(),
       }

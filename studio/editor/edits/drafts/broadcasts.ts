@@ -19,6 +19,7 @@ import type { Edits } from './edits'
 import { createFitWires } from './fit-wires'
 import type { Base, Shown, Source, Theirs } from './glossary'
 import { createHeardCases, readChange, type HeardChange } from './heard-changes'
+import type { HalfWires } from './half-wires'
 import type { HeldBlocks } from './held-blocks'
 import { joinEdits } from './join-edits'
 import { isSameBlock, LATE_MS, type LateWrites } from './late-writes'
@@ -60,6 +61,7 @@ export type BroadcastsOptions = Pick<
   signed: Edits['signed']
   mendWires: MendWires
   withSavedEnds: WithSavedEnds
+  halfWires: Pick<HalfWires, 'look'>
   askedBlocks: Pick<AskedBlocks, 'isAskingMany' | 'noteGone' | 'putOff'>
   resetHeldBlocks: HeldBlocks['resetHeldBlocks']
   lifetime: Pick<Lifetime, 'after'>
@@ -95,7 +97,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
   const { blocks, cluster, components, state, types, username, writes, authors, contributors, news, changedElsewhere } =
     options
   const { askedBlocks, journal, late, lifetime, mayEdit, putOff, resetHeldBlocks, toldEdits, updateActions } = options
-  const { withSavedEnds } = options
+  const { halfWires, withSavedEnds } = options
   const { onceToday } = putOff
   const caseOf = createHeardCases(options)
   const fitWires = createFitWires(options)
@@ -358,6 +360,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
       if (isFromCluster(source) && block?.modified_user === username()) contributors.noteGivenBack(block)
     const parted = gone.map((block) => ({ ...block, in_pins: [], out_pins: [] }))
     fitWires([...parted, ...reset], isFromHere(source))
+    // Those who have worked on these blocks may have gone, or may not save.
+    if (reset.length && !isFromHere(source)) onceSettled(halfWires.look)
   }
 
   /** That is no edit: what others do to these blocks meanwhile counts. */

@@ -3,7 +3,7 @@ import type { Foundation } from '../../ground/foundation'
 import { isSameValue } from '../journal/fields'
 import { createLifetime } from '#core/events/lifetime'
 import type { ActionRecord, Side } from '../../model/records'
-import { entriesOf, isWire, lineKey, opposite, partBlocks } from '../../model/wires'
+import { entriesOf, isWire, keyAt, opposite, partBlocks, SIDES } from '../../model/wires'
 import type { MendWires } from './mend-wires'
 import type { WithSavedEnds } from './saved-ends'
 import type { Writes } from './writes'
@@ -13,13 +13,12 @@ export type ContestedPinsOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'stat
 
 /** After this time both windows show the same. */
 const SETTLED_MS = 1000
-const SIDES = ['in', 'out'] as const
 
 /**
  * Takes off wires that stand on one of their two blocks only. That happens when two people wire the same in-pin at the
  * same moment, or one takes a wire off that the other brings back. It is done in the windows of those who have worked
- * on either block. Wires that were like this when the blueprint was opened stay. After a reset both blocks may be saved:
- * then `saved-ends.ts` says whether the wire goes or is made whole.
+ * on either block. Of the wires that were like this when the blueprint was opened, `half-wires.ts` finds those to mend.
+ * After a reset both blocks may be saved: then `saved-ends.ts` says whether the wire goes or is made whole.
  */
 export function createContestedPins(options: ContestedPinsOptions) {
   const { blocks, canEdit, state, username, isOnItsWay, mendWires, withSavedEnds } = options
@@ -28,25 +27,26 @@ export function createContestedPins(options: ContestedPinsOptions) {
   const ours = new Set<string>()
   /** Wires that came or went since then. */
   const changed = new Set<string>()
+  /** Wires that were half before, and are this window's to mend. */
+  let found: ReadonlySet<string> = new Set()
   let stopWaiting = () => {}
 
   const wiresOf = (block: ActionRecord, side: Side) =>
     entriesOf(block, side)
       .filter(isWire)
-      .map((wire) => {
-        const ends = [block._meta.guid, wire.action_guid] as const
-        const [from, to] = side === 'out' ? ends : ends.toReversed()
-        return { wire, key: lineKey(from!, to!, wire) }
-      })
+      .map((wire) => ({ wire, key: keyAt(block._meta.guid, side, wire) }))
   const keysOf = (block: ActionRecord, side: Side) => new Set(wiresOf(block, side).map(({ key }) => key))
 
   /** Ends of wires that the other block lacks. */
   const halvesOf = (block: ActionRecord) =>
     SIDES.flatMap((side) =>
       wiresOf(block, side).flatMap(({ wire, key }) => {
-        const other = changed.has(key) && blocks.records.get(wire.action_guid)
-        const isOurs = ours.has(block._meta.guid) || ours.has(wire.action_guid)
-        return other && isOurs && !keysOf(other, opposite(side)).has(key) ? { wire, key, side, other } : []
+        const other = (changed.has(key) || found.has(key)) && blocks.records.get(wire.action_guid)
+        if (!other) return []
+        const isOurs = changed.has(key) && (ours.has(block._meta.guid) || ours.has(wire.action_guid))
+        // What somebody has begun there since may be about the wire.
+        const isFound = found.has(key) && !block.modified_user && !other.modified_user
+        return (isOurs || isFound) && !keysOf(other, opposite(side)).has(key) ? { wire, key, side, other } : []
       }),
     )
 
@@ -63,8 +63,9 @@ export function createContestedPins(options: ContestedPinsOptions) {
         mended.set(next._meta.guid, next)
       }
     // As long as a write is on its way, somebody else may still change the same.
-    if ([...mended.keys()].some(isOnItsWay)) wait()
-    else mendWires([...mended.values()])
+    if ([...mended.keys()].some(isOnItsWay)) return wait()
+    found = new Set()
+    mendWires([...mended.values()])
   }
 
   function wait(): void {
@@ -88,5 +89,14 @@ export function createContestedPins(options: ContestedPinsOptions) {
   }
   lifetime.own(blocks.onChange(note))
 
-  return { dispose: lifetime.dispose }
+  return {
+    /** Mends these wires, too, unless somebody else does it in the next moment. */
+    mendFound(keys: ReadonlySet<string>): void {
+      found = keys
+      if (keys.size) wait()
+    },
+    dispose: lifetime.dispose,
+  }
 }
+
+export type ContestedPins = ReturnType<typeof createContestedPins>

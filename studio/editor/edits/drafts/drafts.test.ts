@@ -2298,6 +2298,71 @@ test('who may not save gets no draft by a reset that leaves a wire half', async 
   expect([blocks.records.get('b')!.modified_user, requests]).toEqual([undefined, []])
 })
 
+const pinsChanged = (action_guid: string, side: 'in' | 'out', before: object[], after: object[]) => ({
+  action_guid,
+  type: `changed_${side}_pins`,
+  previous_value: JSON.stringify(before),
+  current_value: JSON.stringify(after),
+})
+const drawnAtC = pinsChanged('c', 'out', [], toB.out_pins)
+const cutAtA = pinsChanged('a', 'out', toB.out_pins, [])
+const drawnAtB = pinsChanged('b', 'in', [], fromA.in_pins)
+
+/** A window that comes when a wire from a to b stands on b only, and hears what the saves have done, the newest first. */
+async function openedHalf(ofC: Partial<ActionRecord>, saves: object[][]) {
+  const editor = setUp()
+  const { blocks, drafts, journal, requests } = editor
+  blocks.remove(['a', 'b', 'c'])
+  blocks.onChange(journal.savePoint.follow)
+  blocks.put([block('a'), block('b', fromA), block('c', ofC)])
+  void drafts.halfWires.look()
+  await requests[0]!.answer(saves.map((noticeable_changes, at) => ({ _meta: { created: 9 - at }, noticeable_changes })))
+  return editor
+}
+
+test.each([
+  ['led elsewhere', toB, [[drawnAtC, cutAtA], [drawnAtB]], [block('b', fromC)]],
+  ['cut', {}, [[cutAtA], [drawnAtB]], [block('b')]],
+  ['drawn', {}, [[drawnAtB], [cutAtA]], [block('a', toB)]],
+  ['left half by something that no save tells', {}, [[drawnAtB, pinsChanged('a', 'out', [], toB.out_pins)]], []],
+  ['left half before the oldest save', {}, [], []],
+])('a wire that was %s, and saved so on one block only, before the blueprint was opened', async (_, ofC, saves, to) => {
+  const { notices, requests } = await openedHalf(ofC, saves)
+  await pass(5000)
+  expect(requests.slice(1).map(({ body }) => body.map(wiresOf))).toEqual(to.length ? [to.map(wiresOf)] : [])
+  expect(notices).toHaveLength(to.length)
+})
+
+test('who has worked on neither block mends what a reset leaves, where nobody else does', async () => {
+  const { blocks, hear, journal, requests } = setUp()
+  blocks.onChange(journal.savePoint.follow)
+  blocks.put([block('a')])
+  blocks.put([block('b', { label: 'hers', modified_user: 'ines' })])
+  await hear('undo', 'theirs', block('b', fromA))
+  await pass(10_000)
+  await requests[0]!.answer([{ _meta: { created: 9 }, noticeable_changes: [cutAtA] }])
+  await pass(5000)
+  expect(requests.slice(1).map(({ body }) => body.map(wiresOf))).toEqual([[wiresOf(block('b'))]])
+})
+
+test.each([
+  [
+    'others come too: the last one mends it',
+    ({ drafts }: Editor) => drafts.halfWires.hearFound({ websocket_id: 'last' }),
+  ],
+  ['one of its blocks is edited', ({ edit }: Editor) => edit('b', 1)],
+])('a half wire from before stays as it is where in the next moment %s', async (_, meanwhile) => {
+  const editor = await openedHalf(toB, [[drawnAtC, cutAtA], [drawnAtB]])
+  const { blocks, drafts, said } = editor
+  expect(said).toMatchObject([{ event: 'wires-found' }])
+  drafts.halfWires.hearFound({ websocket_id: 'mine' })
+  meanwhile(editor)
+  await pass(5000)
+  expect(['a', 'b', 'c'].map((guid) => wiresOf(blocks.records.get(guid)!))).toEqual(
+    [block('a'), block('b', fromA), block('c', toB)].map(wiresOf),
+  )
+})
+
 test.each([
   ['removed the block before it', [block('a', { is_removed: true }), block('b')]],
   [

@@ -18,6 +18,7 @@ import { createContributors } from './contributors'
 import { createContestedPins } from './contested-pins'
 import { createEdits } from './edits'
 import { createFollowDefinitions } from './follow-definitions'
+import { createHalfWires } from './half-wires'
 import { createHeldBlocks } from './held-blocks'
 import { createKeptEdits } from './kept-edits'
 import { createLateWrites } from './late-writes'
@@ -103,11 +104,15 @@ export function createDrafts(options: DraftsOptions) {
   const changedElsewhere = createChangedElsewhere(options)
   const withSavedEnds = createSavedEnds(options)
   const mendWires = createMendWires({ ...options, updateActions })
+  const contested = createContestedPins({ ...options, mendWires, withSavedEnds, isOnItsWay: writes.isOnItsWay })
+  lifetime.own(contested.dispose)
+  const halfWires = createHalfWires({ ...options, mendFound: contested.mendFound })
   const broadcasts = createBroadcasts({
     ...options,
     updateActions,
     mendWires,
     withSavedEnds,
+    halfWires,
     toldEdits,
     signed: edits.signed,
     resetHeldBlocks: held.resetHeldBlocks,
@@ -149,7 +154,6 @@ export function createDrafts(options: DraftsOptions) {
   lifetime.own(authors.dispose)
   lifetime.own(askedBlocks.dispose)
   lifetime.own(createFollowDefinitions({ ...options, writes }).dispose)
-  lifetime.own(createContestedPins({ ...options, mendWires, withSavedEnds, isOnItsWay: writes.isOnItsWay }).dispose)
 
   let name = username()
   /** Once the operator is renamed the cluster saves nothing that was written under the earlier name: it goes again. */
@@ -285,6 +289,7 @@ export function createDrafts(options: DraftsOptions) {
     takePutOff: putOff.takePutOff,
     toldEdits,
     toldContributors,
+    halfWires,
     broadcastReplaced: news.hearReplaced,
     tellGone: news.tellGone,
     broadcastRemoved: news.hearRemoved,

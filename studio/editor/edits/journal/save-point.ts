@@ -41,6 +41,11 @@ export function createSavePoint() {
     /** Grows with every save: of two blocks it tells which was saved last. */
     turnOf: (guid: string): number => turns.get(savedCopy(guid)!) ?? 0,
 
+    /** Notes in which order these were saved before they were seen here. All others count as older. */
+    noteOrder(guids: readonly string[]): void {
+      for (const saved of guids.flatMap((guid) => savedCopy(guid) ?? [])) turns.set(saved, ++turn)
+    },
+
     /** Notes the saved states in an answer of the cluster, where each row holds them beside the draft. */
     noteRead(rows: readonly unknown[]): void {
       for (const row of rows) {
