@@ -355,8 +355,10 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     tellGone(dragged: readonly Shown[]): void {
       const untold = dragged.filter(({ _meta }) => !validation.dropped.some(({ guid }) => guid === _meta.guid))
       const told = untold.map((block): Told => {
-        const { is_removed, modified_user } = blocks.records.get(block._meta.guid) ?? block
-        return [block._meta.guid, { kind: 'gone', name: nameOf(block), who: is_removed ? modified_user : undefined }]
+        const { is_created, is_removed, modified_user } = blocks.records.get(block._meta.guid) ?? block
+        // One that was never saved can also have been reset, but only by its last author.
+        const who = is_removed || is_created ? modified_user : undefined
+        return [block._meta.guid, { kind: 'gone', name: nameOf(block), who }]
       })
       tellAll(told.filter(([, { who }]) => who !== username()))
     },

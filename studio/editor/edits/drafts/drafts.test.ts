@@ -1953,6 +1953,17 @@ test('who drags a block that a colleague removes and saves hears whose removal i
   ])
 })
 
+test('who resets a new block while they drag it hears nothing of that', async () => {
+  const { blocks, drafts, hear, notices, requests } = setUp()
+  const dragged = ['me', 'ines'].map((user) => block(user, { label: user, is_created: true, modified_user: user }))
+  blocks.put(dragged)
+  await hear('removed', 'mine', dragged[0]!)
+  await hear('removed', 'theirs', dragged[1]!)
+  drafts.tellGone(dragged)
+  await requests[0]?.answer([])
+  expect(notices).toEqual([expect.stringContaining('ines removed “ines”')])
+})
+
 test('who has removed a block hears that a colleague who still edited it brought it back', async () => {
   const { blocks, hear, notices } = setUp()
   blocks.put([block('a', { is_removed: true, modified_user: 'me' })])
