@@ -31,8 +31,9 @@ export function judge(log: readonly Entry[], heard: readonly Heard[], last: Fiel
     const since = log.filter((one) => one.time >= time)
     const isGivenUp = ({ kind, drafts }: Entry) => kind === 'restore' || (kind === 'reset' && drafts.includes(guid))
     if (since.some((one) => one.who === who && isGivenUp(one))) return []
+    // A wire also goes with the block at its other end.
     const isAbout = ({ text, dropped = [] }: Heard) =>
-      text.includes(`“${after}”`) || dropped.some((one) => one.guid === guid)
+      text.includes(`“${after}”`) || dropped.some((one) => one.guid === guid || after?.startsWith(one.guid))
     if (heard.some((one) => one.who === who && one.time >= time && isAbout(one))) return []
     // What was done before an earlier page ended is known from the drafts alone.
     const isRestored = since.some(({ kind }) => kind === 'restore')

@@ -2185,9 +2185,20 @@ test("what a colleague did to a block that is written from here is signed with t
   const { blocks, edit, hear, journal } = setUp()
   journal.savePoint.put(block('a'))
   edit('a', 1)
+  await pass()
   edit('a', undefined)
   await hear('updated', 'theirs', block('a', { note: 'hers', modified_user: 'ines' }))
   expect(blocks.records.get('a')).toMatchObject({ note: 'hers', modified_user: 'me' })
+})
+
+test("an edit that is undone before it goes leaves a colleague's draft to them", async () => {
+  const { blocks, edit, hear, journal, requests } = setUp()
+  journal.savePoint.put(block('a'))
+  edit('a', 1)
+  edit('a', undefined)
+  await hear('updated', 'theirs', block('a', { note: 'hers', modified_user: 'ines' }))
+  await pass()
+  expect([blocks.records.get('a'), requests]).toMatchObject([{ note: 'hers', modified_user: 'ines' }, []])
 })
 
 test('work from before this page is nobody’s once it is taken back', async () => {

@@ -33,6 +33,8 @@ const holds = (block: ActionRecord | undefined, { field, short }: OwnText): bool
 
 /** So long a text may be replaced by somebody who hasn't seen it. */
 const UNSEEN_MS = 60_000
+/** Nobody waits for what others have to say of an earlier page. */
+const ANSWER_MS = 3000
 
 /**
  * Tells the operator when somebody replaces a text of theirs without having seen it. The other window tells it too, but
@@ -127,9 +129,10 @@ export function createLostTexts(
       const texts = (left ?? recall()).filter((one) => !own.has(nameOf(one)))
       left = []
       if (!texts.length) return
-      await toldEdits.askSince(Math.min(...texts.map(({ at }) => at)))
+      const isAnswered = await toldEdits.askSince(Math.min(...texts.map(({ at }) => at)), ANSWER_MS)
       for (const one of texts) if (!own.has(nameOf(one))) own.set(nameOf(one), one)
-      tellLost(texts, true)
+      // Otherwise the next page asks again.
+      if (isAnswered) tellLost(texts, true)
       remember()
     },
   }

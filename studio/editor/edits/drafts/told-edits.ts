@@ -108,14 +108,14 @@ export function createToldEdits(
     told.set(guid, edits)
   }
 
-  /** Asks the others what was told since then, and answers whether one of them did say it. */
-  async function askSince(since: number): Promise<boolean> {
+  /** Asks the others what was told since then, and answers whether one of them said it in time. */
+  async function askSince(since: number, patience = ANSWER_MS): Promise<boolean> {
     await untilHeard(updatesOf(blueprint()))
     const answer = new Promise<readonly Record<string, unknown>[] | undefined>((resolve) => {
       takeAnswer = resolve
       if (isOffline) return resolve(undefined)
       say('edits-asked', { away: Date.now() - since })
-      setTimeout(resolve, ANSWER_MS)
+      setTimeout(resolve, patience)
     })
     const missed = await answer
     takeAnswer = undefined
@@ -152,6 +152,8 @@ export function createToldEdits(
       // A canvas that was left sends its last edits, and is gone all the same.
       say('blocks-edited', { blocks: written, isLast: !isOpen() })
     },
+    /** Whether a write of the block may still come that this window has told. */
+    isUnanswered: (guid: string): boolean => unanswered.has(guid),
     /** The cluster has taken the newest write of this block. */
     noteAccepted: (guid: string): void => void unanswered.delete(guid),
 

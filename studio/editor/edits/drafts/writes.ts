@@ -57,7 +57,10 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   contributors: Pick<Contributors, 'noteAccepted' | 'noteJoined' | 'noteUndone'>
   left: Pick<LeftWork, 'noteAccepted'>
   news: AwaitedNews
-  toldEdits: Pick<ToldEdits, 'begin' | 'isNewer' | 'isSetByOthers' | 'isSetIn' | 'note' | 'noteAccepted' | 'tell'>
+  toldEdits: Pick<
+    ToldEdits,
+    'begin' | 'isNewer' | 'isSetByOthers' | 'isSetIn' | 'isUnanswered' | 'note' | 'noteAccepted' | 'tell'
+  >
   /** The window still works on the cluster that these blocks are of, and for the same user. */
   isAtHome(): boolean
   isConnected(): boolean
@@ -375,8 +378,12 @@ export function createWrites(options: WritesOptions) {
     const begun = withTakenBack(base, own, theirs, givenUp)
     const joined = signed(components.rebuilt(joinEdits(begun, own, complete), theirs), own.modified_user)
     journal.rebase({ base: theirBase, theirs, own, joined })
+    // The edit was undone before it went. A write would only take their draft over.
+    const hasGone = sent.has(guid) || toldEdits.isUnanswered(guid)
+    const isUndone = !hasGone && journal.isAsSaved(own) && !diffFields(base, own).length
     // They have done the same as what the cluster refused here.
-    if (stateOf(guid) === 'held' && isAsStored(joined)) {
+    if ((stateOf(guid) === 'held' || isUndone) && isAsStored(joined)) {
+      waiting.delete(guid)
       blocks.put([joined])
       return settleUndone([joined])
     }
