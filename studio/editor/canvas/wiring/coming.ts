@@ -5,7 +5,7 @@ import type { PinEnd, Position } from '../../model/records'
 import type { Refusal } from '../../model/wire-rules'
 import ComingBlocks from './ComingBlocks.vue'
 import type { DragWire } from './drag-wire'
-import { HEAD } from './free-place'
+import { HEAD, roomAt, USUAL, type Ground } from './free-place'
 
 /** Width of the drawn place, in canvas pixels. */
 const WIDTH = 208
@@ -32,7 +32,18 @@ export function createComing({ canvas, redraw, paintLoose }: ComingOptions) {
     }
   })
 
+  /** The places that are reserved in a box. */
+  const blocksIn: Ground['blocksIn'] = ({ left, top, right, bottom }) =>
+    [...blocks].flatMap(({ corner }) => {
+      const room = roomAt(corner)
+      const isOutside = room.left >= right || room.right <= left || room.top >= bottom || room.bottom <= top
+      return isOutside ? [] : { x: room.left, y: room.top, shape: USUAL, record: { type: '' } }
+    })
+
   return {
+    blocksIn,
+    isAny: (): boolean => blocks.size > 0,
+
     /** Adds a block. Answers a function that takes it away again. */
     add(end: PinEnd | null, corner: Position): () => void {
       const one = { end, corner }

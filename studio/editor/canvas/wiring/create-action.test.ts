@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
 import type { ActionRecord, ActionTypeDefinition, PinEnd, Side } from '../../model/records'
 import { block, type, wire } from '../../ground/test-blocks'
+import type { Scene } from '../scene'
 import { takenOver } from './new-block'
 import { setUpWiring } from './test-wiring'
 
@@ -26,12 +27,37 @@ const end = (action: ActionRecord, method: Side, id: string, pinType = id): PinE
   pin: { id, type: pinType },
 })
 
+/** The blocks that lie on others. */
+function covered(scene: Scene) {
+  const boxes = [...scene.blocks.values()].map(({ x, y, shape }) => ({
+    x,
+    y,
+    right: x + shape.width,
+    bottom: y + shape.height,
+  }))
+  return boxes.flatMap((one, index) =>
+    boxes
+      .slice(index + 1)
+      .filter((other) => one.x < other.right && other.x < one.right && one.y < other.bottom && other.y < one.bottom),
+  )
+}
+
 test.each([
   ['its head under the pointer, on the grid', [block('a')], [1920, 992]],
   ['the first one in the middle', [], [49920, 49984]],
 ])('a new block stands with %s', async (_, records, position) => {
   const { wiring } = setUpWiring(types, records)
   expect((await wiring.createAction(null, [2000, 1000], { type: 'value_default' }))?.position).toEqual(position)
+})
+
+test.each([
+  ['in an empty blueprint', []],
+  ['above another block', [block('a', { position: [50_100, 49_984] })]],
+])('blocks that are asked for at one place before the cluster has made them lie on none: %s', async (_, records) => {
+  const { wiring, scene } = setUpWiring(types, records)
+  const ask = () => wiring.createAction(null, [50_000, 50_000], { type: 'value_default' })
+  await Promise.all([ask(), ask(), ask()])
+  expect(covered(scene)).toEqual([])
 })
 
 test('until the cluster has made it, its place shows that it is coming, and its pin is taken', async () => {
@@ -96,18 +122,7 @@ test('its companions cover no block that is there already', async () => {
   const there = block('there', { position: [1900, 1600] })
   const { wiring, scene } = setUpWiring(types, [there])
   await wiring.createAction(null, [2000, 2000], { type: 'mail' })
-  const boxes = [...scene.blocks.values()].map(({ x, y, shape }) => ({
-    x,
-    y,
-    right: x + shape.width,
-    bottom: y + shape.height,
-  }))
-  const covered = boxes.flatMap((one, index) =>
-    boxes
-      .slice(index + 1)
-      .filter((other) => one.x < other.right && other.x < one.right && one.y < other.bottom && other.y < one.bottom),
-  )
-  expect([boxes.length, covered]).toEqual([5, []])
+  expect([scene.blocks.size, covered(scene)]).toEqual([5, []])
 })
 
 test.each([

@@ -15,7 +15,7 @@ import {
 import { entriesOf, isWire, opposite } from '../../model/wires'
 import type { ChainPins } from './chain-pins'
 import type { Coming } from './coming'
-import { cornerFor, freePlace, placeBefore } from './free-place'
+import { cornerFor, freeCorner, freePlace, placeBefore, roomAt, type Ground } from './free-place'
 import { meetingPin, ownPin, takenOver, type NewBlockType, type SubBlock } from './new-block'
 
 export interface NewAction {
@@ -36,7 +36,7 @@ export interface CreateOptions extends Pick<Foundation, 'blocks' | 'selection' |
   storeAction: Drafts['storeAction']
   scene: Pick<Scene, 'blocksIn'>
   chainPins: ChainPins
-  coming: Pick<Coming, 'add'>
+  coming: Pick<Coming, 'add' | 'blocksIn' | 'isAny'>
   /** Called when the block stands on the canvas, with its wire. */
   created(block: ActionRecord, definition: ActionTypeDefinition): void
 }
@@ -46,6 +46,8 @@ const log = new Logger('BlueprintView')
 /** Makes a block, wires it to the pin that it was made for, and brings the blocks that its type asks for. */
 export function createCreateAction(options: CreateOptions) {
   const { blocks, selection, state, mayEdit, notify, getType, storeAction, scene, chainPins, coming, created } = options
+
+  const ground: Ground = { blocksIn: (room) => [...scene.blocksIn(room), ...coming.blocksIn(room)] }
 
   /** Wires an in-pin to the source that feeds the next block downstream, if that is of one of these types. */
   function connectWithActionsUpper(block: ActionRecord, pin: PinDef, types: readonly string[], step: Step): boolean {
@@ -105,9 +107,10 @@ export function createCreateAction(options: CreateOptions) {
     wanted: NewAction | Promise<NewAction | undefined> = {},
   ): Promise<ActionRecord | undefined> {
     if (!mayEdit()) return undefined
-    const [y, x] = blocks.records.size ? position : [CENTER_POINT, CENTER_POINT]
+    const [y, x] = blocks.records.size || coming.isAny() ? position : [CENTER_POINT, CENTER_POINT]
     const at = end?.method === 'in' ? placeBefore(scene, { x, y }, state.grid_size) : { x, y }
-    const corner = cornerFor(at, state.grid_size)
+    const asked = cornerFor(at, state.grid_size)
+    const corner = coming.blocksIn(roomAt(asked)).length ? freeCorner(ground, asked, state.grid_size) : asked
     const arrive = coming.add(end, corner)
     const action = await wanted
     if (!action) return void arrive()

@@ -1,4 +1,4 @@
-import type { Scene } from '../scene'
+import type { Box } from '../scene'
 import type { Position } from '../../model/records'
 import type { Point } from '../../model/wire-path'
 
@@ -8,19 +8,31 @@ export const HEAD = { x: 20, y: 90 }
 export const USUAL = { width: 260, height: 160 }
 const GAP = 32
 
+/** Blocks and their places: those of the scene, and perhaps others. */
+export interface Ground {
+  blocksIn(room: Box): readonly (Point & { readonly shape: { height: number }; readonly record: { type: string } })[]
+}
+
 /** The corner of a block that was asked for at a point, on the grid. */
 export function cornerFor({ x, y }: Point, grid: number): Position {
   const snap = (value: number) => Math.round(value / grid) * grid
   return [snap(y - HEAD.y), snap(x - HEAD.x)]
 }
 
-function coveredAt({ blocksIn }: Pick<Scene, 'blocksIn'>, [top, left]: Position) {
-  const room = { left, top, right: left + USUAL.width, bottom: top + USUAL.height }
-  return blocksIn(room).filter(({ record }) => record.type !== 'group')
+/** The box that a block at this corner needs. */
+export const roomAt = ([top, left]: Position): Box => ({
+  left,
+  top,
+  right: left + USUAL.width,
+  bottom: top + USUAL.height,
+})
+
+function coveredAt({ blocksIn }: Ground, corner: Position) {
+  return blocksIn(roomAt(corner)).filter(({ record }) => record.type !== 'group')
 }
 
 /** Where to ask for a block so that it covers no other: at the point, or else as little below it as possible. */
-export function freePlace(scene: Pick<Scene, 'blocksIn'>, at: Point, grid: number): Point {
+export function freePlace(scene: Ground, at: Point, grid: number): Point {
   let [top, left] = cornerFor(at, grid)
   for (;;) {
     const covered = coveredAt(scene, [top, left])
@@ -31,12 +43,12 @@ export function freePlace(scene: Pick<Scene, 'blocksIn'>, at: Point, grid: numbe
 }
 
 /** Where to ask for a block whose wire leads to the right: at the point, or left of what it would cover. */
-export function placeBefore(scene: Pick<Scene, 'blocksIn'>, at: Point, grid: number): Point {
+export function placeBefore(scene: Ground, at: Point, grid: number): Point {
   const [top, left] = cornerFor(at, grid)
   const next = coveredAt(scene, [top, left]).flatMap(({ x }) => (x > left ? x : []))
   return next.length ? freePlace(scene, { ...at, x: Math.min(...next) - GAP - USUAL.width + HEAD.x }, grid) : at
 }
 
 /** The free corner nearest to a wanted one, on the grid. */
-export const freeCorner = (scene: Pick<Scene, 'blocksIn'>, [top, left]: Position, grid: number): Position =>
+export const freeCorner = (scene: Ground, [top, left]: Position, grid: number): Position =>
   cornerFor(freePlace(scene, { x: left + HEAD.x, y: top + HEAD.y }, grid), grid)
