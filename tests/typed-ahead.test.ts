@@ -32,14 +32,17 @@ const textOf = (type: string) =>
     return JSON.stringify(all.findLast((block) => block.type === type) ?? null)
   }, type)
 
-it('characters that another program types for the operator wait like those of keys', async () => {
-  await chooseFromList('value text', 'Text')
+it.each([
+  ['list', () => chooseFromList('value text', 'Text'), '.item.value_default .value'],
+  ['menu', () => chooseFromMenu('Add comment', 250), '.item.comment_chat input'],
+])('characters that another program types for the operator wait like those of keys: %s', async (_, ask, field) => {
+  await ask()
   const devtools = await page.context().newCDPSession(page)
   for (const text of 'aé ñb')
     if (/[a-z ]/.test(text)) await page.keyboard.press(text)
     // The browser learns the character, but no key that makes it.
     else await devtools.send('Input.dispatchKeyEvent', { type: 'keyDown', key: '\0', text })
-  await expect.poll(() => page.locator('.item.value_default .value').inputValue()).toBe('aé ñb')
+  await expect.poll(() => page.locator(field).inputValue()).toBe('aé ñb')
 })
 
 it.each([
@@ -69,4 +72,122 @@ it('a new comment takes its text while the popup of another block stands open', 
   // Letter by letter, each after a look for what may open, it would take half a minute.
   const all = () => comments.evaluateAll((fields) => fields.map((field) => (field as HTMLInputElement).value))
   await expect.poll(all, { timeout: 12_000 }).toContain(text)
+})
+
+/** Empties the canvas but for a block with a text of its own at a pin. */
+async function clear(): Promise<void> {
+  await editors.control('calm')
+  await page.evaluate(async () => {
+    ;(document.activeElement as HTMLElement).blur()
+    const { blocks, canvas, selection, wiring } = window.editor
+    wiring.removeActions([...blocks.records.keys()])
+    const in_pins = [{ in_id: 'separator', type: 'value', value: 'log' }]
+    const join = await wiring.createAction(null, [50_000, 50_000], {
+      type: 'value_join',
+      fields: { in_pins, extended_pins: 1 },
+    })
+    canvas.focusAction(join!._meta.guid)
+    await canvas.canvasSettled()
+    selection.select([])
+  })
+}
+const slow = (times = 100) => editors.control('fail', { method: 'POST', path: 'blueprintactions', delay: 1500, times })
+const soon = { timeout: 8000 }
+const isThere = (type: string) =>
+  page.evaluate(
+    (type) => [...window.editor.blocks.records.values()].some((one) => one.type === type && !one.is_removed),
+    type,
+  )
+
+/** The texts in the fields of new blocks, in the order in which these have come. */
+const texts = () =>
+  page.evaluate(() =>
+    [...window.editor.blocks.records.values()].flatMap(({ type, is_removed, _meta: { guid } }) => {
+      if (is_removed || type === 'value_join') return []
+      const field = document.querySelector<HTMLInputElement>(
+        `#input-${guid}, #comment-${guid}, .block-popups[bp-action-guid="${guid}"] input`,
+      )
+      return field?.value ?? 'no field'
+    }),
+  )
+
+const value = () => chooseFromList('value text', 'Text')
+const comment = () => chooseFromMenu('Add comment', 250)
+const aFunction = () => chooseFromMenu('Add function', 250)
+const nextComment = () => chooseFromMenu('Add comment', 1000)
+async function nextValue(open = () => chooseFromMenu('Add new block', 1000)): Promise<void> {
+  await open()
+  await page.locator('.add-block input').waitFor()
+  await page.keyboard.type('value text')
+  await page.locator('.add-block .is-active', { hasText: 'Text' }).waitFor()
+  await page.keyboard.press('Enter')
+}
+
+const valueForWire = () =>
+  nextValue(async () => {
+    await page.locator('.item.value_join [bp-pin-drag="in"]').last().hover()
+    await page.mouse.down()
+    await page.mouse.move(250, 600, { steps: 5 })
+    await page.mouse.up()
+  })
+
+const PLACES: Record<string, () => Promise<unknown>> = {
+  'a value at a pin': () => page.locator('.item.value_join').getByRole('button', { name: 'log' }).click(),
+  "the blueprint's name": () => page.getByRole('button', { name: 'Rename' }).click(),
+  'the next list': () => chooseFromMenu('Add new block', 1000),
+  'the Explorer': () => page.getByRole('button', { name: 'Explorer' }).click(),
+}
+
+it.each([
+  ['a value at a pin', value, 'value_default'],
+  ["the blueprint's name", value, 'value_default'],
+  ['the next list', value, 'value_default'],
+  ['the Explorer', value, 'value_default'],
+  ['a value at a pin', aFunction, 'trigger_custom_function'],
+])('text for a new block waits for it while the operator types into %s', async (place, ask, type) => {
+  const { keyboard } = page
+  await clear()
+  await slow()
+  await ask()
+  await keyboard.type('one')
+  await PLACES[place]!()
+  const inField = () => page.evaluate(() => document.activeElement!.matches('input:not(.unseen-field)'))
+  await expect.poll(inField).toBe(true)
+  await keyboard.press('Control+a')
+  await keyboard.type('two')
+  await expect.poll(() => isThere(type), soon).toBe(true)
+  await page.evaluate(() => window.editor.canvas.canvasSettled())
+  await keyboard.type(' three')
+  expect(await page.evaluate(() => (document.activeElement as HTMLInputElement).value)).toBe('two three')
+  await keyboard.press('Escape')
+  await expect.poll(texts, soon).toEqual(['one'])
+  await keyboard.press('Escape')
+})
+
+it.each([
+  ['a value, after another one', value, 'one', nextValue],
+  ['a value, after one without a text', value, '', nextValue],
+  ['a value, after a comment', comment, 'one', nextValue],
+  ['a value for a wire, after another one', value, 'one', valueForWire],
+  ['a comment, after another one', comment, 'one', nextComment],
+  ['a comment, after a function', aFunction, 'one', nextComment],
+  ['a function, after a comment', nextComment, 'one', aFunction],
+])('each of two blocks that are asked for by mouse has its own text: %s', async (_, askFirst, first, askSecond) => {
+  await clear()
+  await slow()
+  await askFirst()
+  await page.keyboard.type(first)
+  await askSecond()
+  await page.keyboard.type('two')
+  await expect.poll(texts, soon).toEqual([first, 'two'])
+})
+
+it('a block that comes before the one asked for earlier leaves that its text', async () => {
+  await clear()
+  await slow(1)
+  await comment()
+  await page.keyboard.type('one')
+  await nextComment()
+  await page.keyboard.type('two')
+  await expect.poll(texts, soon).toEqual(['two', 'one'])
 })

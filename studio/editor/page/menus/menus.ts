@@ -81,7 +81,7 @@ export function createMenus(options: MenusOptions) {
   /** Moves the view close to a block that is seen from afar, where it has neither fields nor pins. */
   const comeNear = (guid: string): void => void (isFar() && options.canvas.focusAction(guid))
   // Created before all other shortcuts, so that it gets the keys first.
-  const { waitFor } = createTypedAhead({
+  const { waitFor, inTurn } = createTypedAhead({
     lifetime,
     notify: options.notify,
     selection: options.selection,
@@ -112,11 +112,13 @@ export function createMenus(options: MenusOptions) {
       const { guid } = block._meta
       const asked = firstPopups({ block, definition })
       showNew.made(guid)
-      if (shapes.of(guid).valueBox || block.type === 'comment_chat') {
-        comeNear(guid)
-        focusFieldAtAction(guid)
-      }
-      if (asked.length) takeKeyboard(() => popups.askInTurn(guid, asked))
+      inTurn(guid, () => {
+        if (shapes.of(guid).valueBox || block.type === 'comment_chat') {
+          comeNear(guid)
+          focusFieldAtAction(guid)
+        }
+        if (asked.length) takeKeyboard(() => popups.askInTurn(guid, asked))
+      })
     }),
   )
 

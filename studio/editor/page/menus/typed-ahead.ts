@@ -69,6 +69,9 @@ const isTaken = (text: Key): boolean =>
   !isKeyboardFree() &&
   (text.key === ' ' || document.activeElement!.closest('input, textarea, [role="dialog"]') !== null)
 
+/** Where the operator writes or chooses something. */
+const ROOMS = 'input, textarea, [role="dialog"], [role="menu"]'
+
 /**
  * Lets operators type ahead while a new block is still being made: its value, its settings, the next blocks. All keys
  * wait, and are pressed in their order as soon as the page has reached the place for which each was meant.
@@ -86,10 +89,30 @@ export function createTypedAhead(options: TypedAheadOptions) {
   const pressed = new WeakSet<Event>()
   /** The element to which the operator has gone with the mouse meanwhile. Keys that are typed there don't wait. */
   let place: Element | null = null
+  function findPlace(): void {
+    const { activeElement } = document
+    place = isKeyboardFree() ? null : (activeElement!.closest('[role="dialog"], [role="menu"]') ?? activeElement)
+  }
+  /** Whether the operator is at work there, or holds something with the mouse. */
+  const isElsewhere = (): boolean =>
+    isDragging() || (place !== null && place.matches(ROOMS) && place.contains(document.activeElement))
+  function leave(): void {
+    if (!isKeyboardFree()) (document.activeElement as HTMLElement).blur()
+  }
+
+  let isAwaiting = false
+  /** Whether the operator has used the mouse since they asked for a block. Until that comes, only they open a field. */
+  let isLed = false
 
   /** Ends the pause when something takes the keyboard: waiting keys come before those that are typed there. */
   let goOn = () => {}
-  lifetime.listen(window, 'focusin', () => goOn())
+  lifetime.listen(window, 'focusin', () => {
+    goOn()
+    if (!isAwaiting || !isLed) return
+    findPlace()
+    // A field that closes gives the keyboard back to the button that had opened it.
+    if (!isElsewhere()) place = null
+  })
   /** Waits for the next frame, since nothing appears before. On a slow computer a frame may take seconds. */
   const pause = () =>
     new Promise<void>((resolve) => {
@@ -168,26 +191,56 @@ export function createTypedAhead(options: TypedAheadOptions) {
     place = null
   }
 
+  /** How many blocks are awaited. */
+  let waits = 0
+  /** What new blocks ask for that have come before their turn, by their guids. */
+  const early = new Map<string, () => void>()
+  /** Lets a new block take the keyboard once the keys for it have their turn, and the operator isn't elsewhere. */
+  function inTurn(guid: string, take: () => void): void {
+    if (waits && (waits > 1 || !isAwaiting || isElsewhere())) return void early.set(guid, take)
+    isLed = false
+    if (steps.length && !isTaken(TEXT)) leave()
+    take()
+  }
+
   /** Lets all keys wait until a block has come, and then go to it. Null: no block came. */
   function waitFor(coming: Promise<string | null | void>): void {
+    // If the operator has asked for this block by mouse, the keys before are for another one.
+    const isNext = isRunning && !isPressing
     async function wait(): Promise<void> {
+      // The menu in which the block was chosen closes first.
+      await nextTick()
+      if (isNext && !isElsewhere()) leave()
+      catchTexts()
       const guid = await coming
       typedAt = performance.now()
       if (guid === null) return dropKeys()
       isTextDue = Boolean(guid)
-      await opened()
-      const isElsewhere = () => isDragging() || place?.contains(document.activeElement)
-      if (!isElsewhere()) return
+      const take = early.get(guid ?? '')
+      if (!take) await opened()
+      if (!take && !isElsewhere()) return
       while (isElsewhere()) await pause()
-      if (!guid || !steps.length) return
+      if (!guid || !(take || steps.length)) return
+      early.delete(guid)
+      leave()
       selection.select([guid])
-      focusValue(guid)
+      ;(take ?? focusValue)(guid)
     }
+    async function step(): Promise<void> {
+      isAwaiting = true
+      await wait()
+      isAwaiting = false
+      if (--waits) return
+      for (const take of early.values()) take()
+      early.clear()
+    }
+    waits++
+    isLed = false
     // The unseen field takes the keyboard at once, since the next key may be an accent.
     catchTexts()
     // If a waiting key has started this, it comes before the keys after that one.
-    if (isPressing) steps.unshift(wait)
-    else steps.push(wait)
+    if (isPressing) steps.unshift(step)
+    else steps.push(step)
     void run()
   }
 
@@ -233,6 +286,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
   const selectedNow = () => [...selection.activeActions]
   function pointerdown(event: PointerEvent): void {
     isSecond = isSecondPress(last, event)
+    isLed = true
     last = event
     before = { x: event.clientX, y: event.clientY, selected: selectedNow().join() }
   }
@@ -240,8 +294,8 @@ export function createTypedAhead(options: TypedAheadOptions) {
     const isClick = button === 0 && Math.hypot(clientX - before.x, clientY - before.y) < CLICK_REACH
     if (!isRunning || (isClick && isSecond)) return
     await nextTick()
-    place = isKeyboardFree() ? null : (document.activeElement!.closest('[role="dialog"]') ?? document.activeElement)
-    if (place) return
+    findPlace()
+    if (!isKeyboardFree()) return
     isTextDue = false
     catchTexts()
     const selected = selectedNow()
@@ -249,8 +303,8 @@ export function createTypedAhead(options: TypedAheadOptions) {
     // The new selection has its turn among the keys: those after it are meant for it.
     steps.push(() => {
       // The popup of the new block is there by now. A press on the free canvas, before it was, led to nothing else.
-      if (!selected.length && document.activeElement?.closest('[role="dialog"]')) return
-      ;(document.activeElement as HTMLElement).blur()
+      if (isElsewhere() || (!selected.length && document.activeElement?.closest('[role="dialog"]'))) return
+      leave()
       selection.select(selected)
     })
   }
@@ -260,5 +314,5 @@ export function createTypedAhead(options: TypedAheadOptions) {
     lifetime.listen(window, type, () => void (typedAt = -Infinity), { capture: true })
   lifetime.listen(window, 'pointerup', pointerup)
 
-  return { waitFor }
+  return { waitFor, inTurn }
 }

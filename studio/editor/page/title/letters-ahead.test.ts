@@ -15,10 +15,11 @@ it('letters typed before the name has a field are its beginning, and no shortcut
   expect(shortcut).toHaveBeenCalledTimes(2)
 })
 
-it('composed letters are kept too, in their place', () => {
+it('composed letters, and those that another program types, are kept too, in their place', () => {
   keepLetters()
   const type = (key: string) => window.dispatchEvent(new KeyboardEvent('keydown', { key }))
   type('d')
+  type('\0')
   const field = document.activeElement as HTMLTextAreaElement
   field.value = 'é'
   field.dispatchEvent(new CompositionEvent('compositionend'))

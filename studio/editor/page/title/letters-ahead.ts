@@ -16,7 +16,8 @@ export function keepLetters(): void {
   field.begin()
   function keep(event: KeyboardEvent): void {
     const { key, target } = event
-    const isText = key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey
+    // The key of a character that another program types is a NUL. The field gets the right one.
+    const isText = key.length === 1 && key !== '\0' && !event.ctrlKey && !event.metaKey && !event.altKey
     const isOthers = target !== field.element && target instanceof Element && target.matches('input, textarea')
     if ((!isText && key !== 'Backspace') || event.isComposing || isOthers) return
     letters = isText ? letters + key : beginOf(letters, letters.length - 1)
