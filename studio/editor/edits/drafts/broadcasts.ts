@@ -24,7 +24,7 @@ import type { HeldBlocks } from './held-blocks'
 import { joinEdits } from './join-edits'
 import { isSameBlock, LATE_MS, type LateWrites } from './late-writes'
 import type { MendWires } from './mend-wires'
-import type { PutOff } from './put-off'
+import { SETTLED_MS, type PutOff } from './put-off'
 import type { WithSavedEnds } from './saved-ends'
 import type { ToldEdits } from './told-edits'
 import type { Writes } from './writes'
@@ -55,7 +55,7 @@ export type BroadcastsOptions = Pick<
   authors: Pick<Authors, 'authorOf' | 'beforeRemoval' | 'hasOnlyWired' | 'hasRemoved' | 'hasSet' | 'noteReset'>
   contributors: Pick<Contributors, 'hasOwnWork' | 'noteGivenBack'>
   news: Pick<ColleagueNews, 'explain' | 'nameOf' | 'tellAll' | 'tellSaved'>
-  putOff: Pick<PutOff, 'onceToday' | 'tellAll'>
+  putOff: Pick<PutOff, 'onceSettled' | 'onceToday' | 'tellAll'>
   toldEdits: Pick<ToldEdits, 'hear' | 'isWritten' | 'noteEnded'>
   updateActions: Edits['updateActions']
   signed: Edits['signed']
@@ -73,8 +73,6 @@ export type BroadcastsOptions = Pick<
 const OWN_RESTORE_MS = 15_000
 const AFTER_ANSWER_MS = 1000
 const NOTICE_EVERY_MS = 300_000
-/** In this time a colleague's window writes its newest edit over a late write. */
-const SETTLED_MS = 10_000
 /** An agent signs with the name of its user and this. */
 const AGENT = / - AI\b/
 
@@ -98,7 +96,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     options
   const { askedBlocks, journal, late, lifetime, mayEdit, putOff, resetHeldBlocks, toldEdits, updateActions } = options
   const { halfWires, withSavedEnds } = options
-  const { onceToday } = putOff
+  const { onceSettled, onceToday } = putOff
   const caseOf = createHeardCases(options)
   const fitWires = createFitWires(options)
   const aiActivity = shallowRef<{ readonly user: string; readonly lastSeen: number } | null>(null)
@@ -125,8 +123,6 @@ export function createBroadcasts(options: BroadcastsOptions) {
   let lastChangeNoticeAt = -Infinity
   /** Changes come to the canvas in their order, though each may wait for a block type. */
   let turn = Promise.resolve()
-  /** Does it once other windows have had time to write their newest edits. */
-  const onceSettled = (deed: () => unknown) => lifetime.after(SETTLED_MS, () => onceToday(deed))
 
   function sourceOf(sender: unknown): Source {
     if (earlierPages.has(sender)) return 'earlier page'

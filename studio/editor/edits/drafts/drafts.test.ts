@@ -884,6 +884,17 @@ test('what a colleague does to a refused block comes into the edit that is held'
   expect(notices).toEqual([expect.stringContaining('ines removed')])
 })
 
+test('whose removal the cluster has refused hears that it gives way to a colleague who works on the block', async () => {
+  const { blocks, drafts, hear, journal, notices, requests } = setUp()
+  journal.savePoint.put(blocks.records.get('a')!)
+  drafts.updateActions([{ ...blocks.records.get('a')!, is_removed: true }])
+  await pass()
+  await requests[0]!.fail(refusal('a'))
+  await hear('updated', 'theirs', block('a', { label: 'theirs', modified_user: 'ines' }))
+  expect(blocks.records.get('a')!.is_removed).toBeFalsy()
+  expect(notices).toEqual([expect.stringContaining('ines works on “theirs”, which you had removed. It stays.')])
+})
+
 test('after an error that is not about the blocks they go again by themselves, at last each wired group alone', async () => {
   const { drafts, blocks, requests, hear } = setUp()
   blocks.put([block('a', { out_pins: [wire('b', 'o', 'i')] }), block('b', { in_pins: [wire('a', 'o', 'i')] })])

@@ -70,12 +70,12 @@ export function createDrafts(options: DraftsOptions) {
   const returned = createReturnedWork({ ...options, validation })
   lifetime.own(blocks.onChange(returned.follow))
   const news = createColleagueNews({ ...options, validation, returned })
-  const putOff = createPutOff({ ...options, news, returned })
+  const putOff = createPutOff({ ...options, lifetime, news, returned })
   const left = createLeftWork({ ...options, contributors, news })
   lifetime.own(blocks.onChange(left.follow))
   const toldEdits = createToldEdits(options, () => isOpen)
   const awaited = createAwaitedNews(news, authors, toldEdits)
-  const lostTexts = createLostTexts({ ...options, authors, toldEdits, news })
+  const lostTexts = createLostTexts({ ...options, authors, toldEdits, news, putOff })
   lifetime.own(blocks.onChange(lostTexts.follow))
   const writes = createWrites({
     ...options,

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { block } from '../../ground/test-blocks'
 import { testGround } from '../../ground/test-ground'
 import type { ActionRecord } from '../../model/records'
@@ -7,7 +7,10 @@ import type { News } from './colleague-news'
 import { createLostTexts } from './lost-texts'
 import { createToldEdits } from './told-edits'
 
-beforeEach(() => localStorage.clear())
+beforeEach(() => {
+  vi.useFakeTimers()
+  localStorage.clear()
+})
 
 /** Windows that hear each other's messages. */
 function setUp() {
@@ -33,7 +36,8 @@ function setUp() {
     const toldEdits = createToldEdits(ground)
     windows.add(toldEdits)
     const authors = { hasSet: () => false }
-    const texts = createLostTexts({ ...ground, authors, toldEdits, news: { tellAll } })
+    const putOff = { onceSettled: (deed: () => unknown) => setTimeout(deed, 10_000) }
+    const texts = createLostTexts({ ...ground, authors, toldEdits, news: { tellAll }, putOff })
     blocks.onChange(texts.follow)
     return {
       told,
@@ -69,6 +73,21 @@ test('a text that somebody replaces without having seen it is told by the window
   expect(mine.told).toHaveLength(1)
 })
 
+test('one that an older text replaces for good, as it came late, is told a while later', async () => {
+  const open = setUp()
+  const [mine, ines] = [open('me', a), open('ines', a)]
+  const older = ines.type('by ines', [a])
+  const typed = mine.type('mine', [a])
+  mine.show(older)
+  mine.show(typed)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(mine.told).toEqual([])
+  mine.show(older)
+  expect(mine.told).toEqual([])
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(mine.told).toEqual([LOST])
+})
+
 test.each([
   ['before', true],
   ['after', false],
@@ -80,7 +99,7 @@ test.each([
   const theirs = ines.type('by ines', [a])
   ines.crash()
   const next = open('me', isThere ? theirs : typed)
-  await next.followLeft()
+  await Promise.all([next.followLeft(), vi.advanceTimersByTimeAsync(0)])
   next.show(theirs)
   expect([next.told, tomas.told]).toEqual([[LOST], []])
   next.crash()

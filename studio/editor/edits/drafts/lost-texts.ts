@@ -11,12 +11,14 @@ import type { ActionRecord } from '../../model/records'
 import type { Authors } from './authors'
 import { firstText, type ColleagueNews, type News } from './colleague-news'
 import { OF_THE_CANVAS } from './join-edits'
+import type { PutOff } from './put-off'
 import { shortForm, type ToldEdits } from './told-edits'
 
 type LostTextsOptions = Pick<Foundation, 'blocks' | 'state' | 'username'> & {
   authors: Pick<Authors, 'hasSet'>
   toldEdits: Pick<ToldEdits, 'askSince' | 'replacerOf'>
   news: Pick<ColleagueNews, 'tellAll'>
+  putOff: Pick<PutOff, 'onceSettled'>
 }
 
 /** A text that the operator has set a moment ago. */
@@ -25,6 +27,8 @@ interface OwnText {
   readonly field: string
   readonly text: string
   readonly short: number
+  /** What it has replaced itself. */
+  readonly before: number
   readonly at: number
 }
 
@@ -41,7 +45,7 @@ const ANSWER_MS = 3000
  * only once the cluster has answered: by then it may have ended, or the operator's own.
  */
 export function createLostTexts(
-  { blocks, state, username, authors, toldEdits, news }: LostTextsOptions,
+  { blocks, state, username, authors, toldEdits, news, putOff }: LostTextsOptions,
   storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
 ) {
   const own = new Map<string, OwnText>()
@@ -77,24 +81,29 @@ export function createLostTexts(
   }
 
   function noteField(guid: string, change: FieldChange, isNew: boolean): void {
-    const { key: field, newValue } = change
+    const { key: field, previousValue, newValue } = change
     own.delete(nameOf({ guid, field }))
     const text = typeof newValue === 'object' ? undefined : firstText([maskSecret(field, newValue)])
     if (!text || !(isNew || isOwn(guid, change))) return
-    own.set(nameOf({ guid, field }), { guid, field, text, short: shortForm(newValue), at: Date.now() })
+    const [before, short] = [previousValue, newValue].map(shortForm) as [number, number]
+    own.set(nameOf({ guid, field }), { guid, field, text, short, before, at: Date.now() })
   }
 
   /** Tells of those texts that somebody has replaced without having seen them. */
-  function tellLost(texts: readonly OwnText[], wasLeft = false): void {
+  function tellLost(texts: readonly OwnText[], isSettled = false): void {
     const { size } = own
     const lost = texts.flatMap((one): [string, News][] => {
-      const { guid, field, short, text: was } = one
+      const { guid, field, short, before, text: was } = one
       const block = blocks.records.get(guid)
       if (!block || block.is_removed || holds(block, one)) return []
       const value = settingsOf(block)[field]
-      // An earlier text that comes late is written over by the window of the newer one, if that is there.
-      const replacer = toldEdits.replacerOf(guid, field, value, short, wasLeft)
-      // What is saved or reset meanwhile is told as such.
+      // What was there before comes back by a reset, or an undo: that is told as such.
+      const replacer = shortForm(value) === before ? undefined : toldEdits.replacerOf(guid, field, value, short)
+      // An earlier text that comes late soon gives way again.
+      if (replacer && !replacer.isNewer && !isSettled) {
+        putOff.onceSettled(() => own.get(nameOf(one)) === one && tellLost([one], true))
+        return []
+      }
       if (replacer || !block.modified_user) own.delete(nameOf(one))
       const isNews = replacer && !replacer.hasSeen && replacer.who !== username()
       return isNews ? [[guid, { kind: 'overridden', who: replacer.who, was, tells: 'replaced' }]] : []

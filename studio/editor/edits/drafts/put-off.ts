@@ -1,24 +1,33 @@
 import { Logger } from '#core/events/logger'
+import type { Lifetime } from '#core/events/lifetime'
 import type { Foundation } from '../../ground/foundation'
 import type { ColleagueNews, News } from './colleague-news'
 import type { ReturnedWork } from './returned-work'
 
 const log = new Logger('BlueprintView')
 
+/** In this time a colleague's window writes its newest edit over a late write. */
+export const SETTLED_MS = 10_000
+
 export type PutOffOptions = Pick<Foundation, 'blocks' | 'state'> & {
+  lifetime: Pick<Lifetime, 'after'>
   news: Pick<ColleagueNews, 'tellAll' | 'validationName'>
   returned: Pick<ReturnedWork, 'followPutOff'>
 }
 
 /** Puts off what others do while the timeline shows the blocks of another day, until today's are there again. */
-export function createPutOff({ blocks, news, returned, state }: PutOffOptions) {
+export function createPutOff({ blocks, lifetime, news, returned, state }: PutOffOptions) {
   const deeds: (() => unknown)[] = []
   /** The newest news of each block, while the deeds are done. */
   let toTell: Map<string, News> | undefined
 
+  const onceToday = <Result>(deed: () => Result): Result | undefined =>
+    state.timelineMode || toTell ? void deeds.push(deed) : deed()
+
   return {
-    onceToday: <Result>(deed: () => Result): Result | undefined =>
-      state.timelineMode || toTell ? void deeds.push(deed) : deed(),
+    onceToday,
+    /** Does it once other windows have had time to write their newest edits. */
+    onceSettled: (deed: () => unknown): unknown => lifetime.after(SETTLED_MS, () => onceToday(deed)),
 
     tellAll(told: ReadonlyMap<string, News | null>): void {
       if (!toTell) return news.tellAll(told)

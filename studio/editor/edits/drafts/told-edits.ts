@@ -231,15 +231,15 @@ export function createToldEdits(
     },
     noteEnded: (sender: unknown): void => void ended.add(sender),
 
-    /** Who has told this value of a field after another one, or ever, and whether they had seen that. */
-    replacerOf(guid: string, key: string, value: unknown, other: number, isEver = false) {
+    /** Who has told this value of a field, whether after another one, and whether they had seen that. */
+    replacerOf(guid: string, key: string, value: unknown, other: number) {
       const edits = (told.get(guid) ?? []).filter(({ sender, isFound }) => typeof sender === 'string' && !isFound)
       const [valueTime, otherTime] = [shortForm(value), other].map((short) =>
         edits.findLastIndex(({ fields }) => fields[key] === short),
       ) as [number, number]
-      if (valueTime < 0 || (!isEver && (otherTime < 0 || valueTime < otherTime))) return undefined
+      if (valueTime < 0) return undefined
       const { username: who, seen = {} } = edits[valueTime]!
-      return { who, hasSeen: [seen[key]].flat().includes(other) }
+      return { who, isNewer: otherTime >= 0 && valueTime > otherTime, hasSeen: [seen[key]].flat().includes(other) }
     },
 
     /** Whether another window was the last to tell this value of a field. */

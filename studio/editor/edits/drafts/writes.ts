@@ -378,6 +378,8 @@ export function createWrites(options: WritesOptions) {
     const begun = withTakenBack(base, own, theirs, givenUp)
     const joined = signed(components.rebuilt(joinEdits(begun, own, complete), theirs), own.modified_user)
     journal.rebase({ base: theirBase, theirs, own, joined })
+    const { modified_user: who } = theirs
+    if (who !== own.modified_user) news.meet({ own, theirs, base: newsBase, who })
     // The edit was undone before it went. A write would only take their draft over.
     const hasGone = sent.has(guid) || toldEdits.isUnanswered(guid)
     const isUndone = !hasGone && journal.isAsSaved(own) && !diffFields(base, own).length
@@ -385,6 +387,8 @@ export function createWrites(options: WritesOptions) {
     if ((stateOf(guid) === 'held' || isUndone) && isAsStored(joined)) {
       waiting.delete(guid)
       blocks.put([joined])
+      // A refused removal may have given way.
+      news.tellAccepted([joined])
       return settleUndone([joined])
     }
     // Where their save has taken the edit along, a signed copy would be a draft without any work.
@@ -398,8 +402,6 @@ export function createWrites(options: WritesOptions) {
       if (isOnItsWay(guid)) queue([joined])
       else held.set(guid, joined)
     }
-    const { modified_user: who } = theirs
-    if (who !== own.modified_user) news.meet({ own, theirs, base: newsBase, who })
   }
 
   /** Finds late writes among the blocks that were read, and writes the newer edits from here over them. */
