@@ -17,7 +17,7 @@ const KINDS = [
   'restore',
 ]
 
-async function session(seed: number): Promise<string[]> {
+async function session(seed: number, kinds: readonly string[]): Promise<string[]> {
   const log: Entry[] = []
   const heard: Heard[] = []
   const blueprint = await editors.newBlueprint(24)
@@ -63,7 +63,7 @@ async function session(seed: number): Promise<string[]> {
     const random = createRandom(`${seed} ${who}`)
     const coordinate = () => 50000 + 16 * random.int(0, 200)
     for (let turn = 0; turn < DEEDS; turn++) {
-      const kind = random.pick(KINDS)
+      const kind = random.pick(kinds)
       const blocks = random.int(0, 2) ? own : shared
       // The first two have a text.
       const [guid, other] = [random.pick(kind === 'type' ? blocks.slice(0, 2) : blocks), random.pick(blocks)]
@@ -115,12 +115,13 @@ async function session(seed: number): Promise<string[]> {
 }
 
 it('three people at random work lose nothing without a word', async () => {
-  const { SOAK_MINUTES, SOAK_SEED } = process.env
+  const { SOAK_MINUTES, SOAK_SEED, SOAK_PAGES } = process.env
   const end = Date.now() + 60_000 * Number(SOAK_MINUTES)
   const findings: string[] = []
   let seed = Number(SOAK_SEED)
+  const kinds = SOAK_PAGES === 'stay' ? KINDS.filter((kind) => !/reload|crash/.test(kind)) : KINDS
   do {
-    const found = await session(seed).catch((error: unknown) => [`Seed ${seed} ended early: ${error}`])
+    const found = await session(seed, kinds).catch((error: unknown) => [`Seed ${seed} ended early: ${error}`])
     console.log(found.join('\n\n') || `Seed ${seed}: nothing found`)
     findings.push(...found)
     seed++
