@@ -25,6 +25,8 @@ interface PendingEdit {
   /** The block as the operator has seen it: when they began, and after each edit. */
   readonly seen: readonly [begun: ActionRecord, ...edited: Own[]]
   readonly met: readonly Meeting[]
+  /** It was put back for an earlier page, over what others may have done since. */
+  readonly isPutBack: boolean
   /** The block before each undo and redo in it. */
   readonly left: readonly ActionRecord[]
 }
@@ -43,19 +45,23 @@ export function createAwaitedNews(
   const replaced = new Map<string, readonly News[]>()
 
   return {
-    edit(before: ActionRecord, after: Own, isUndo: boolean): void {
+    edit(before: ActionRecord, after: Own, isUndo: boolean, isPutBack = false): void {
       const { guid } = after._meta
-      const { mine, seen, met = [], left = [] } = pending.get(guid) ?? {}
+      const { mine, seen, met = [], left = [], isPutBack: wasPutBack = false } = pending.get(guid) ?? {}
       pending.set(guid, {
         mine: mine ? joinEdits(before, after, mine) : after,
         seen: [...(seen ?? [before]), after],
         met,
+        isPutBack: isPutBack || wasPutBack,
         left: isUndo ? [...left, before] : left,
       })
     },
 
     /** What the operator has seen of the block since they began with an edit that is pending. */
-    seenOf: (guid: string): readonly ActionRecord[] => pending.get(guid)?.seen ?? [],
+    seenOf(guid: string): readonly ActionRecord[] {
+      const { seen = [], isPutBack = false } = pending.get(guid) ?? {}
+      return isPutBack ? [] : seen
+    },
 
     meet(meeting: Meeting): void {
       const { guid } = meeting.theirs._meta

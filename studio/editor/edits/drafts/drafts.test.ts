@@ -884,6 +884,15 @@ test('what a colleague does to a refused block comes into the edit that is held'
   expect(notices).toEqual([expect.stringContaining('ines removed')])
 })
 
+test('an edit that is put back after a crash counts as made without having seen what is there', async () => {
+  const { blocks, drafts, edit, told } = setUp()
+  const seenIn = (at: number) => told[at]!.message as { blocks: { seen: object }[] }
+  drafts.updateActions([{ ...blocks.records.get('a')!, value: 'mine' }], { description: 'Put back', isPutBack: true })
+  edit('b', 'mine')
+  await pass()
+  expect(seenIn(0).blocks.map(({ seen }) => Object.values(seen).flat().length)).toEqual([0, 2])
+})
+
 test('whose removal the cluster has refused hears that it gives way to a colleague who works on the block', async () => {
   const { blocks, drafts, hear, journal, notices, requests } = setUp()
   journal.savePoint.put(blocks.records.get('a')!)
@@ -893,6 +902,43 @@ test('whose removal the cluster has refused hears that it gives way to a colleag
   await hear('updated', 'theirs', block('a', { label: 'theirs', modified_user: 'ines' }))
   expect(blocks.records.get('a')!.is_removed).toBeFalsy()
   expect(notices).toEqual([expect.stringContaining('ines works on “theirs”, which you had removed. It stays.')])
+})
+
+test('who has worked on a draft hears of its reset, also where the cluster took their write without an answer', async () => {
+  const { edit, hear, notices, requests } = setUp()
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.fail(new NoAnswerError())
+  await hear('updated', 'theirs', block('a', { value: 'mine', label: 'hers', modified_user: 'ines' }))
+  await pass()
+  await requests[1]!.fail(refusal('a'))
+  await hear('undo', 'theirs', block('a'))
+  expect(notices).toEqual([expect.stringContaining('ines reset')])
+})
+
+test('an edit keeps a block whose removal was sent without having heard of it, and is found after a lost connection', async () => {
+  const { blocks, drafts, edit, hub, requests, valueOf } = setUp()
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  hub.emit('connection:state', 'closed')
+  hub.emit('connection:state', 'open')
+  const removed = block('a', { is_removed: true, modified_user: 'ines' })
+  const reading = drafts.readBetweenWrites(async () => [removed, block('b'), block('c')])
+  await Promise.all([reading, pass(1000)])
+  expect([valueOf('a'), blocks.records.get('a')!.is_removed]).toEqual(['mine', undefined])
+})
+
+test('what was reset while one typed is no edit of theirs', async () => {
+  const { blocks, drafts, hear, notices, requests, said } = setUp()
+  blocks.put([block('a', { label: 'ines', modified_user: 'ines' })])
+  const begun = blocks.records.get('a')!
+  await hear('undo', 'theirs', block('a'))
+  drafts.updateActionWithData({ ...blocks.records.get('a')!, value: 'typed' }, { begun })
+  await hear('updated', 'his', block('a', { label: 'tomas', modified_user: 'tomas' }))
+  await pass()
+  await requests[0]!.answer()
+  expect([blocks.records.get('a'), notices, said]).toMatchObject([{ label: 'tomas', value: 'typed' }, [], []])
 })
 
 test('after an error that is not about the blocks they go again by themselves, at last each wired group alone', async () => {

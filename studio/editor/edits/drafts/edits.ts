@@ -1,6 +1,6 @@
 import type { Foundation } from '../../ground/foundation'
 import { diffFields, isSameValue } from '../journal/fields'
-import type { EditKind, Journal, Step } from '../journal/journal'
+import type { Edit, EditKind, Journal, Step } from '../journal/journal'
 import { withResultsOf } from '../../model/component-blocks'
 import type { ActionRecord, Position } from '../../model/records'
 import type { Authors } from './authors'
@@ -29,6 +29,8 @@ export interface EditOptions {
   begun?: ActionRecord
   /** The edit is no step to undo, as undo itself or what the editor puts right. */
   skipUndo?: boolean
+  /** The operator made it on an earlier page, and hasn't seen what has come there since. */
+  isPutBack?: boolean
 }
 
 /** The one way in which the operator's changes reach the canvas, the undo journal and the cluster. */
@@ -55,7 +57,7 @@ export function createEdits(options: EditsOptions) {
    * removal of a block isn't saved, an edit keeps the block, and both hear of it.
    */
   function updateActions(changed: readonly ActionRecord[], options: EditOptions = {}): boolean {
-    const { kind = 'update', description, step, begun, skipUndo = false } = options
+    const { kind = 'update', description, step, begun, skipUndo = false, isPutBack = false } = options
     if (!changed.length || !mayEdit()) return false
     const changes = changed.flatMap((block) => {
       const before = blocks.records.get(block._meta.guid)
@@ -82,7 +84,8 @@ export function createEdits(options: EditsOptions) {
     }
     if (!isByHand) return true
     const typed = begun && changes.find(({ after }) => after._meta.guid === begun._meta.guid)
-    for (const change of changes) news.edit(change === typed ? begun! : change.before, change.after, skipUndo)
+    for (const change of changes)
+      news.edit(change === typed ? asTyped(change, begun!) : change.before, change.after, skipUndo, isPutBack)
     for (const theirs of kept) {
       // With the wires that the removal has cost the block.
       const base = journal.savePoint.savedCopy(theirs._meta.guid) ?? withoutRemoval(theirs)
@@ -118,6 +121,15 @@ export function createEdits(options: EditsOptions) {
       return updateActions(moved, { kind: 'move', description })
     },
   }
+}
+
+/** The block before the edit, where what was typed over is as the operator has seen it. */
+function asTyped(
+  { before, after }: Pick<Edit['changes'][number], 'before' | 'after'>,
+  begun: ActionRecord,
+): ActionRecord {
+  const seen: Partial<ActionRecord> = begun
+  return { ...before, ...Object.fromEntries(diffFields(before, after).map(({ key }) => [key, seen[key]])) }
 }
 
 function withoutRemoval(block: ActionRecord): ActionRecord {

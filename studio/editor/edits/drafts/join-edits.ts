@@ -64,11 +64,19 @@ export const setValues = (before: ActionRecord | undefined, after: Own): FieldCh
 const OWN_LISTS = ['attributes', 'styling', 'comment_messages'] as const
 const NAMED_LISTS = ['custom_pins', 'custom_in_pins', 'custom_out_pins', ...OWN_LISTS] as const
 const OF_PIN = /^custom_\w+ /
+/** Names of values that stand in a list of another name. */
+const LISTS: Readonly<Record<string, string>> = { pin: 'in_pins', path: 'l10n' }
 
 type Values = Readonly<Record<string, unknown>>
 
+/** The field of a block in which the value of this name stands. */
+export function fieldOf(name: string): string {
+  const [first = ''] = name.split(' ')
+  return (name !== first && LISTS[first]) || first
+}
+
 /** All that can be read on a block, each text under a name of its own: one that was replaced is told to its author. */
-function valuesOf(copy: ActionRecord): Values {
+export function valuesOf(copy: ActionRecord): Values {
   const { l10n, ...block } = settingsOf(copy)
   const literals = block.in_pins.filter(isPinLiteral).map(({ in_id, value }) => [`pin ${in_id}`, value])
   const fields = Object.entries(block).filter(([key]) => !OF_THE_CANVAS.test(key) && !OWN_LISTS.includes(key as never))

@@ -10,7 +10,8 @@ import { settingsOf } from '../../model/component-blocks'
 import type { ActionRecord } from '../../model/records'
 import type { Authors } from './authors'
 import { firstText, type ColleagueNews, type News } from './colleague-news'
-import { OF_THE_CANVAS } from './join-edits'
+import type { Own } from './glossary'
+import { fieldOf, setValues, valuesOf } from './join-edits'
 import type { PutOff } from './put-off'
 import { shortForm, type ToldEdits } from './told-edits'
 
@@ -24,16 +25,19 @@ type LostTextsOptions = Pick<Foundation, 'blocks' | 'state' | 'username'> & {
 /** A text that the operator has set a moment ago. */
 interface OwnText {
   readonly guid: string
-  readonly field: string
+  /** As `valuesOf` knows it. */
+  readonly name: string
   readonly text: string
   readonly short: number
   /** What it has replaced itself. */
   readonly before: number
+  /** The whole field, which may hold more than this text. */
+  readonly field: number
   readonly at: number
 }
 
-const holds = (block: ActionRecord | undefined, { field, short }: OwnText): boolean =>
-  block !== undefined && shortForm(settingsOf(block)[field]) === short
+const holds = (block: ActionRecord | undefined, { name, short }: OwnText): boolean =>
+  block !== undefined && shortForm(valuesOf(block)[name]) === short
 
 /** So long a text may be replaced by somebody who hasn't seen it. */
 const UNSEEN_MS = 60_000
@@ -53,7 +57,7 @@ export function createLostTexts(
   let left: readonly OwnText[] | undefined
   const [host, user] = [ClusterRest.customHost, username()]
   const key = () => scopedStorageKey(host, `bp_texts_${user}_${state.blueprint?._meta.guid}`)
-  const nameOf = ({ guid, field }: Pick<OwnText, 'guid' | 'field'>): string => `${guid} ${field}`
+  const placeOf = ({ guid, name }: Pick<OwnText, 'guid' | 'name'>): string => `${guid} ${name}`
 
   function recall(): OwnText[] {
     try {
@@ -75,36 +79,42 @@ export function createLostTexts(
 
   /** To undo, and to put back after a crash, may also give a colleague's text back. */
   function isOwn(guid: string, change: FieldChange): boolean {
-    const name = nameOf({ guid, field: change.key })
-    const wasLeft = left?.find((one) => nameOf(one) === name)?.short === shortForm(change.newValue)
+    const place = placeOf({ guid, name: change.key })
+    const wasLeft = left?.find((one) => placeOf(one) === place)?.short === shortForm(change.newValue)
     return wasLeft || authors.hasSet(guid, change)
   }
 
-  function noteField(guid: string, change: FieldChange, isNew: boolean): void {
-    const { key: field, previousValue, newValue } = change
-    own.delete(nameOf({ guid, field }))
-    const text = typeof newValue === 'object' ? undefined : firstText([maskSecret(field, newValue)])
+  function noteText(after: Own, change: FieldChange, isNew: boolean): void {
+    const { key: name, previousValue, newValue } = change
+    const { guid } = after._meta
+    own.delete(placeOf({ guid, name }))
+    const text = firstText([maskSecret(name, newValue)])
     if (!text || !(isNew || isOwn(guid, change))) return
-    const [before, short] = [previousValue, newValue].map(shortForm) as [number, number]
-    own.set(nameOf({ guid, field }), { guid, field, text, short, before, at: Date.now() })
+    const [before, short, field] = [previousValue, newValue, settingsOf(after)[fieldOf(name)]].map(shortForm) as [
+      number,
+      number,
+      number,
+    ]
+    own.set(placeOf({ guid, name }), { guid, name, text, short, before, field, at: Date.now() })
   }
 
   /** Tells of those texts that somebody has replaced without having seen them. */
   function tellLost(texts: readonly OwnText[], isSettled = false): void {
     const { size } = own
     const lost = texts.flatMap((one): [string, News][] => {
-      const { guid, field, short, before, text: was } = one
+      const { guid, name, field, before, text: was } = one
       const block = blocks.records.get(guid)
       if (!block || block.is_removed || holds(block, one)) return []
-      const value = settingsOf(block)[field]
       // What was there before comes back by a reset, or an undo: that is told as such.
-      const replacer = shortForm(value) === before ? undefined : toldEdits.replacerOf(guid, field, value, short)
+      const isBack = shortForm(valuesOf(block)[name]) === before
+      const key = fieldOf(name)
+      const replacer = isBack ? undefined : toldEdits.replacerOf(guid, key, settingsOf(block)[key], field)
       // An earlier text that comes late soon gives way again.
       if (replacer && !replacer.isNewer && !isSettled) {
-        putOff.onceSettled(() => own.get(nameOf(one)) === one && tellLost([one], true))
+        putOff.onceSettled(() => own.get(placeOf(one)) === one && tellLost([one], true))
         return []
       }
-      if (replacer || !block.modified_user) own.delete(nameOf(one))
+      if (replacer || !block.modified_user) own.delete(placeOf(one))
       const isNews = replacer && !replacer.hasSeen && replacer.who !== username()
       return isNews ? [[guid, { kind: 'overridden', who: replacer.who, was, tells: 'replaced' }]] : []
     })
@@ -118,11 +128,13 @@ export function createLostTexts(
       const { size } = own
       let isChanged = false
       for (const { before, after } of changes) {
-        const texts = diffFields(before, after).filter(({ key: field }) => !OF_THE_CANVAS.test(field))
-        for (const change of texts) noteField(after._meta.guid, change, isNew)
+        // Thousands of blocks may be moved at once.
+        const isMore = diffFields(before, after).some(({ key }) => !/^(?:position|width|height)$/.test(key))
+        const texts = isMore ? setValues(before, after) : []
+        for (const change of texts) noteText(after, change, isNew)
         isChanged ||= texts.length > 0
       }
-      for (const [name, { at }] of own) if (at < Date.now() - UNSEEN_MS) own.delete(name)
+      for (const [place, { at }] of own) if (at < Date.now() - UNSEEN_MS) own.delete(place)
       if (isChanged || own.size !== size) remember()
     },
 
@@ -135,11 +147,11 @@ export function createLostTexts(
 
     /** Tells what became of the texts with which the last page has ended, and follows those that still stand. */
     async followLeft(): Promise<void> {
-      const texts = (left ?? recall()).filter((one) => !own.has(nameOf(one)))
+      const texts = (left ?? recall()).filter((one) => !own.has(placeOf(one)))
       left = []
       if (!texts.length) return
       const isAnswered = await toldEdits.askSince(Math.min(...texts.map(({ at }) => at)), ANSWER_MS)
-      for (const one of texts) if (!own.has(nameOf(one))) own.set(nameOf(one), one)
+      for (const one of texts) if (!own.has(placeOf(one))) own.set(placeOf(one), one)
       // Otherwise the next page asks again.
       if (isAnswered) tellLost(texts, true)
       remember()

@@ -75,7 +75,7 @@ export function createPutBack(options: PutBackOptions) {
     const authors = new Map(steps.map(({ actionGuid: guid }) => [guid, blocks.records.get(guid)?.modified_user]))
     const { blocks: changed, stale } = takeBack(steps, records)
     const description = 'Put back last edits'
-    if (changed.length && !updateActions(changed, { description, skipUndo: true })) return false
+    if (changed.length && !updateActions(changed, { description, skipUndo: true, isPutBack: true })) return false
     const isGone = ({ actionGuid }: Changed) => !blocks.records.has(actionGuid)
     const wasRemoval = ({ changes }: Changed) =>
       changes.some(({ key, previousValue }) => key === 'is_removed' && previousValue)

@@ -127,7 +127,10 @@ export function createStoredCopies(
     isMeant: (change: FieldChange) => boolean = () => true,
   ): ActionRecord {
     const isOwn = ({ key }: FieldChange) => setterOf(theirs._meta.guid, key).isOwn
-    const own = diffFields(theirs, complete).filter((change) => isOwn(change) && isMeant(change))
+    const changes = diffFields(theirs, complete)
+    const isAny = changes.some((change) => isOwn(change) && isMeant(change))
+    // An edit keeps a block that its author had removed without having heard of it.
+    const own = changes.filter((change) => (isOwn(change) && isMeant(change)) || (isAny && change.key === 'is_removed'))
     return own.length ? { ...theirs, ...Object.fromEntries(own.map(({ key, newValue }) => [key, newValue])) } : theirs
   }
 

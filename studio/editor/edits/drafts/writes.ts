@@ -367,6 +367,8 @@ export function createWrites(options: WritesOptions) {
     if (!base) return
     const givenUp = late.under(theirs)
     const { theirBase, complete } = stored.take(theirs, sender, givenUp)
+    // The cluster has carried the write out after all.
+    if (givenUp.length) contributors.noteAccepted(guid)
     const newsBase = withSavedValues(theirBase, theirs)
     const isSettled = !theirs.modified_user
     if (isSettled && !theirs.is_removed) journal.savePoint.put(theirs)
