@@ -320,7 +320,7 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
 
   /** Both windows may tell that a text was replaced. */
   const isTold = (guid: string, { kind, was }: News): boolean =>
-    /^(?:overridden|replaced)$/.test(kind) && was !== undefined && returned.isLost(guid, was)
+    /^(?:newer|overridden|replaced)$/.test(kind) && was !== undefined && returned.isLost(guid, was)
   const named = (all: AllNews): Told[] =>
     [...all].flatMap(([guid, news]) =>
       news && !isTold(guid, news) ? [[guid, { ...news, name: news.name ?? validationName(guid) }]] : [],

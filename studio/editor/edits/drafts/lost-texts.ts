@@ -101,7 +101,7 @@ export function createLostTexts(
   /** Tells of those texts that somebody has replaced without having seen them. */
   function tellLost(texts: readonly OwnText[], isSettled = false): void {
     const { size } = own
-    const lost = texts.flatMap((one): [string, News][] => {
+    const lost = texts.flatMap((one): [guid: string, news: News, place: number][] => {
       const { guid, name, field, before, text: was } = one
       const block = blocks.records.get(guid)
       if (!block || block.is_removed || holds(block, one)) return []
@@ -116,10 +116,13 @@ export function createLostTexts(
       }
       if (replacer || !block.modified_user) own.delete(placeOf(one))
       const isNews = replacer && !replacer.hasSeen && replacer.who !== username()
-      return isNews ? [[guid, { kind: 'overridden', who: replacer.who, was, tells: 'replaced' }]] : []
+      const place = Object.keys(valuesOf(block)).indexOf(name)
+      return isNews ? [[guid, { kind: 'overridden', who: replacer.who, was, tells: 'replaced' }, place]] : []
     })
+    // Of several texts of a block the notice names the first one, as the other window does.
+    const first = lost.toSorted(([, , one], [, , other]) => other - one)
     if (own.size !== size) remember()
-    news.tellAll(new Map(lost))
+    news.tellAll(new Map(first.map(([guid, one]) => [guid, one])))
   }
 
   return {
