@@ -83,7 +83,7 @@ async function publish(lead: string, helpers: string[]) {
   return publishing
 }
 
-it('three helpers change three blueprints; one is stopped, and the others go live together', async () => {
+it('three helpers change three blueprints; two go live together, and the draft of a stopped one is discarded', async () => {
   const { lead, helpers, changed, before } = await handOut('New', 'say Done.', 'say Done.', 'hang')
   await heard(lead, 'lane-ended', 2)
   await heard(helpers[2]!, 'tool-finished')
@@ -103,6 +103,13 @@ it('three helpers change three blueprints; one is stopped, and the others go liv
     ['New 2', undefined],
     [before[2]![0], 'New 3'],
   ])
+
+  // The card in the helper's own conversation says this.
+  const blueprint = await cluster.guidOf(BLUEPRINTS[2]!)
+  const said = [cluster.host, helpers[2]!, 'Discard the draft', { blueprint }, ''] as const
+  await page.evaluate((args) => kelmDesktop!.assistantSend(...args), said)
+  expect(await heard(lead, 'lane-ended', 4)).toMatchObject([{}, {}, {}, { changed: [] }])
+  expect((await labelsOf(changed))[2]).toEqual([before[2]![0], undefined])
 })
 
 it('a helper whose draft somebody else has published meanwhile is not said to have changed nothing', async () => {

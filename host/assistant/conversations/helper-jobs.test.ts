@@ -4,11 +4,14 @@ import { closingSummary } from './helper-summary'
 import type { Lane } from './lane'
 
 const guid = (letter: string): string => `${letter.repeat(64)}a00`
-const [A, B, C] = [guid('a'), guid('b'), guid('c')]
+const [A, B, C, D] = [guid('a'), guid('b'), guid('c'), guid('d')]
 const facts: JobFacts = {
   titleOf: (blueprint) => (blueprint === A ? 'Orders' : null),
   attached: ['plan.png'],
-  taken: (blueprint) => ({ [B]: 'starting' as const, [C]: { title: 'Mail', running: true } })[blueprint] ?? null,
+  taken(blueprint) {
+    const holder = { title: 'Mail', startedIn: 'Fix all', running: true }
+    return { [B]: 'starting' as const, [C]: holder, [D]: { ...holder, running: false } }[blueprint] ?? null
+  },
 }
 const job = (more: object = {}) => ({ title: 'Fix it', brief: 'Do', ...more })
 
@@ -23,6 +26,7 @@ test.each<[unknown, string]>([
   [[job({ blueprints: [{ toString: 1 }] })], '"{"toString":1}" in job 1 is not one.'],
   [[job({ blueprints: [B] })], '“that blueprint” is being handed to a helper'],
   [[job({ blueprints: [C] })], 'by the helper working on “Mail” right now'],
+  [[job({ blueprints: [D] })], 'They can open that helper in the conversation “Fix all”.'],
   [[job({ attachments: ['../plan.png'] })], 'Job 1 names "../plan.png", which is not a file'],
   [[job({ blueprints: [A] }), job(), job({ blueprints: [A] })], 'Jobs 1 and 3 both name “Orders”'],
 ])('the jobs %j are refused: %s', (jobs, sentence) => {

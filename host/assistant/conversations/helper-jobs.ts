@@ -82,7 +82,7 @@ export interface JobFacts {
    * The helper that holds the blueprint, by its job: it works on it, or has left a draft there. starting: it is being
    * handed to one; null: it is free.
    */
-  taken(guid: string): { title: string; running: boolean } | 'starting' | null
+  taken(guid: string): { title: string; running: boolean; startedIn: string } | 'starting' | null
 }
 
 const distinct = <T>(values: readonly T[]): T[] => [...new Set(values)]
@@ -120,7 +120,7 @@ function readBlueprints(value: unknown, place: number, { titleOf, taken }: JobFa
       )
     if (holder && !holder.running)
       throw new Error(
-        `${quoted(titleOf(guid))} has an unpublished draft of the helper that worked on ${quoted(holder.title)}. Leave it out of job ${place}, or hand that job over once the operator has published or discarded the draft in that helper's conversation.`,
+        `${quoted(titleOf(guid))} has an unpublished draft of the helper that worked on ${quoted(holder.title)}. Leave it out of job ${place}, or hand that job over once the operator has published or discarded the draft. They can open that helper in the conversation ${quoted(holder.startedIn)}.`,
       )
     if (holder)
       throw new Error(

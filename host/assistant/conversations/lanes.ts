@@ -35,7 +35,7 @@ export interface TurnEnd {
 }
 
 export interface LaneOptions {
-  records: Pick<Records, 'lane' | 'lanes' | 'setLane'>
+  records: Pick<Records, 'lane' | 'lanes' | 'list' | 'setLane'>
   runner: Pick<Runner, 'isLive' | 'busy' | 'stop'>
   /** A question of the conversation waits for the operator. */
   hasPending(conversation: string): boolean
@@ -222,13 +222,23 @@ export function createLanes({ records, runner, hasPending, draftCounts, emit, lo
       else if (type === 'conversation-ended') void end(helper, { ok: false, stopped: true })
     },
 
-    /** The helper of another conversation that has the blueprint in its hands, or has left a draft on it. */
-    laneOn(cluster: string, guid: string, asker: string): { title: string; running: boolean } | null {
+    /**
+     * The helper of another conversation that has the blueprint in its hands, or has left a draft on it. `startedIn`: the
+     * title of the conversation that shows it.
+     */
+    laneOn(
+      cluster: string,
+      guid: string,
+      asker: string,
+    ): { title: string; running: boolean; startedIn: string } | null {
       const others = records.lanes(cluster).filter(({ id }) => id !== asker)
       const holder = holderOf(cluster, guid)
       const running = others.find(({ id }) => id === holder)
       const found = running ?? others.find(({ lane }) => lane.drafts.includes(guid))
-      return found ? { title: found.lane.title, running: found === running } : null
+      if (!found) return null
+      const { title, lead } = found.lane
+      const startedIn = records.list(cluster).find(({ id }) => id === lead)?.title ?? ''
+      return { title, running: found === running, startedIn }
     },
 
     /** Whether others have ended all that a conversation, helper or not, has staged on the blueprint. */

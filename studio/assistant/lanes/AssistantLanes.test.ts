@@ -97,26 +97,26 @@ test.each<[string, Helper, line: string, buttons: string[], chips?: string[]]>([
     'Did not finish',
     ['Open'],
   ],
-  ['it changed two', { end: changed(A, B) }, '2 blueprints changed', ['View draft', 'Publish'], ['ready']],
+  ['it changed two', { end: changed(A, B) }, '2 blueprints changed', ['View draft', 'Publish', 'Open'], ['ready']],
   [
     'it did three jobs in one draft',
     { end: { ...changed(A), tested: true }, badge: '3+4+7' },
     '1 blueprint, all three fixes in one draft, tested',
-    ['View draft', 'Publish'],
+    ['View draft', 'Publish', 'Open'],
     ['shared', 'ready'],
   ],
   [
     'its draft could not be published',
     { events: [asked, done, ...publish(false)], end: changed(A) },
     'The publish failed. Its steps say why.',
-    ['View draft', 'Publish'],
+    ['View draft', 'Publish', 'Open'],
     ['not published'],
   ],
   [
     'its draft is being published once more',
     { events: [asked, done, ...publish(false)], end: changed(A), isPublishing: true },
     'Getting ready to publish',
-    ['View draft', 'Publish'],
+    ['View draft', 'Publish', 'Open'],
     ['ready'],
   ],
   [
@@ -126,7 +126,7 @@ test.each<[string, Helper, line: string, buttons: string[], chips?: string[]]>([
       end: changed(A),
     },
     '1 blueprint changed',
-    ['View draft', 'Publish'],
+    ['View draft', 'Publish', 'Open'],
     ['ready'],
   ],
   ['all is published', { end: { ...changed(), published: [A] } }, 'Published', ['Open'], ['published']],
@@ -162,7 +162,7 @@ test('offers to stop all while one works, then to publish all that are ready', a
 test('who may not save blueprints is offered to look at drafts, and not to publish them', async () => {
   vi.spyOn(Auth, 'hasAccessTo').mockReturnValue(false)
   const { textsOf } = await draw({ end: changed(A) }, { end: changed(B) })
-  expect(textsOf('.btn')).toEqual(['View draft', 'View draft'])
+  expect(textsOf('.btn')).toEqual(['View draft', 'Open', 'View draft', 'Open'])
 })
 
 test('a publish that was asked for is told at once, and not asked for twice', async () => {
