@@ -43,7 +43,9 @@ export type SendResult =
 
 /** Done, or why not. */
 export type Outcome = { ok: true } | { ok: false; reason: string }
-export type PublishOutcome = { ok: true; published: number; failed: number } | { ok: false; reason: string }
+export type PublishOutcome =
+  /** `isInDoubt`: some that have failed may be live all the same. */
+  { ok: true; published: number; failed: number; isInDoubt?: boolean } | { ok: false; reason: string }
 
 /** A file that waits to be sent: the page that gave it never learns its path. */
 export interface AttachmentTicket {

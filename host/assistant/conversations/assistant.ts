@@ -367,7 +367,8 @@ export function createAssistant(options: AssistantOptions) {
         const answer = await helpers.publish(cluster, lead, wanted)
         if (!answer.ok) return answer
         const published = answer.results.filter(({ ok }) => ok).length
-        return { ok: true, published, failed: answer.results.length - published }
+        const isInDoubt = answer.results.some((result) => result.isInDoubt)
+        return { ok: true, published, failed: answer.results.length - published, ...(isInDoubt && { isInDoubt }) }
       } catch (error) {
         log.warn("could not publish the helpers' drafts on", cluster, ':', messageOf(error))
         return { ok: false, reason: 'failed' }

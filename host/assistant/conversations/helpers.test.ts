@@ -122,6 +122,11 @@ test('what a helper has left is not lost while the cluster is away, and free whe
   const { lead, helpers } = await handOut(job('Orders', `stage ${A}`, A))
   expect(heard(world, 'lane-ended')[0]).toMatchObject({ state: 'changed', changed: [{ guid: A }] })
   expect(await studio().publishLanes(CLUSTER, lead, helpers)).toEqual({ ok: false, reason: 'failed' })
+  world.reach = (tool) => {
+    if (tool === 'publish_staged') throw new Error('away')
+  }
+  const inDoubt = { ok: true, published: 0, failed: 1, isInDoubt: true }
+  expect(await studio().publishLanes(CLUSTER, lead, helpers)).toEqual(inDoubt)
   world.reach = () => {}
   world.staged.clear()
   await handOut(job('Again', 'say Hello', A))

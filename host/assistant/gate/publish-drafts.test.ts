@@ -77,6 +77,18 @@ test('what was changed, stopped or refused meanwhile is not published, and holds
   expect(sent).toHaveLength(1)
 })
 
+test('only where the cluster has refused a draft it is sure not to be live', async () => {
+  const { publish, answer, cluster } = start()
+  cluster.answer = ({ context }) => {
+    if (context.conversation === 'help-a') throw new Error('the agent did not answer')
+    const isRefused = context.conversation === 'help-b'
+    return textResult(JSON.stringify({ ok: false, error: 'No.', ...(isRefused && { committed: false }) }))
+  }
+  const publishing = publish()
+  await answer(true)
+  expect(await publishing).toMatchObject({ results: [{ isInDoubt: true }, { isInDoubt: false }, { isInDoubt: true }] })
+})
+
 test('a helper shows why its draft was not published, also where the cluster was away before the question', async () => {
   const { publish, answer, asked, events, sent, setAway } = start()
   setAway(true)

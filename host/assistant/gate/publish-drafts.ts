@@ -8,7 +8,7 @@ import type { CheckOptions } from './checks'
 import { holdsNothing } from './draft-fingerprint'
 import type { Grant } from './grants'
 import type { Questions } from './questions'
-import { hasWorked, type Runs } from './runs'
+import { hasWorked, jsonOf, type Runs } from './runs'
 
 const PUBLISH = 'publish_staged'
 
@@ -25,6 +25,8 @@ export interface PublishedDraft {
   conversation: string
   blueprint: string
   ok: boolean
+  /** It failed, and may be live all the same. */
+  isInDoubt?: boolean
   error?: string
 }
 export type PublishAnswer = { ok: true; results: PublishedDraft[] } | { ok: false; reason: 'nothing' | 'declined' }
@@ -86,6 +88,7 @@ export function createDraftPublishing({
     const printsOf = ({ prints }: Draft) => digestOf({ name: PUBLISH, staged: prints })
     const asked = { blueprintGuid: blueprint }
     const call = createCall(grant, PUBLISH, asked, epoch)
+    let isSent = false
     call.cls = LIVE
     call.blueprint = blueprint
     /** Within the run, whose step shows in the helper's conversation why a draft was not published. */
@@ -96,14 +99,17 @@ export function createDraftPublishing({
       if (!draft.revisions) throw new Error(UNREAD)
       if (printsOf(draft) !== printsOf(item))
         throw new Error('The draft changed while the operator was looking at it, so it was not published.')
+      isSent = true
       return args
     }
     try {
       const result = await runs.run(grant, call.requestWith(asked, lastLook))
-      return { ...published, ok: hasWorked(result) }
+      if (hasWorked(result)) return { ...published, ok: true }
+      // The core says "committed: false" where it knows that nothing was published.
+      return { ...published, ok: false, isInDoubt: fieldsOf(jsonOf(result)).committed !== false }
     } catch (error) {
       log.warn("a helper's draft was not published on", grant.cluster, ':', messageOf(error))
-      return { ...published, ok: false, error: messageOf(error) }
+      return { ...published, ok: false, isInDoubt: isSent, error: messageOf(error) }
     }
   }
 

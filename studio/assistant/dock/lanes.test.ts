@@ -16,10 +16,17 @@ afterEach(() => {
 test.each([
   { published: 0, mayPublish: false, note: 'Nothing was published. Your account may not publish blueprints.' },
   { published: 1, mayPublish: true, note: '1 published, 1 not. Open a helper to see why.' },
+  {
+    published: 0,
+    mayPublish: true,
+    isInDoubt: true,
+    note: 'A publish broke off. Look at the draft before you publish it again.',
+  },
 ])('what was not published is told for some seconds, until the next try: $note', async (given) => {
   vi.useFakeTimers()
   vi.spyOn(Auth, 'hasAccessTo').mockReturnValue(given.mayPublish)
-  const answers = { assistantPublishLanes: { ok: true as const, published: given.published, failed: 1 } }
+  const { published, isInDoubt } = given
+  const answers = { assistantPublishLanes: { ok: true as const, published, failed: 1, isInDoubt } }
   const { bridge, script } = createScriptedBridge({ refusals, script: { answers } })
   vi.stubGlobal('kelmDesktop', bridge)
   const lifetime = createLifetime()

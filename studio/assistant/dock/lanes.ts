@@ -15,6 +15,7 @@ const NO_NOTE = { text: '', helpers: [] as readonly string[] }
 function outcomeOf(answer: PublishOutcome): string {
   if (answer.ok) {
     if (!answer.failed) return ''
+    if (answer.isInDoubt) return 'A publish broke off. Look at the draft before you publish it again.'
     const what = answer.published ? `${answer.published} published, ${answer.failed} not` : 'Nothing was published'
     const isAllowed = Auth.hasAccessTo('setting_save_blueprints')
     return `${what}. ${isAllowed ? 'Open a helper to see why.' : 'Your account may not publish blueprints.'}`

@@ -110,7 +110,7 @@ test.each<[string, Helper, line: string, buttons: string[], chips?: string[]]>([
     { events: [asked, done, ...publish(false)], end: changed(A) },
     'The publish failed. Its steps say why.',
     ['View draft', 'Publish', 'Open'],
-    ['not published'],
+    ['still a draft'],
   ],
   [
     'its draft is being published once more',

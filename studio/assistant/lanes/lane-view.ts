@@ -88,7 +88,7 @@ export function laneView(lane: Lane, transcript: Transcript | null, isPublishing
     const changed = { ...settled, state, drafts }
     if (!isPublishing && hasFailedPublish(transcript, drafts)) {
       const line = 'The publish failed. Its steps say why.'
-      return { ...changed, line, chips: [...chips, { text: 'not published', tone: 'wait' }] }
+      return { ...changed, line, chips: [...chips, { text: 'still a draft', tone: 'wait' }] }
     }
     // The draft is read before the operator is asked, which takes long on a slow cluster.
     const line = isPublishing ? 'Getting ready to publish' : changedLine(lane, drafts.length)
