@@ -91,6 +91,25 @@ test('an answer adds nothing but text, and links lead to this cluster only', asy
   expect(open.mock.calls).toEqual([[`${'a'.repeat(64)}b01`, 'abcd']])
 })
 
+test('the draft of a helper is shown on the canvas behind the panel, if that has its blueprint open', async () => {
+  const [open, show] = [vi.spyOn(dock, 'openBlueprint').mockReturnValue(), vi.fn()]
+  eventhub.on('assistant:show-draft', show)
+  const guid = `${'a'.repeat(64)}b01`
+  const lane = { id: 'conv-helper001', title: 'Orders', badge: '1', shared: false, blueprints: [guid] }
+  const changed = [{ guid, created: 1, updated: 0, removed: 0 }]
+  const end = { helper: lane.id, changed, tested: false, published: [], answer: '' }
+  await hear({ type: 'helpers-started', batch: 'one', lanes: [lane] }, { type: 'lane-ended', state: 'changed', ...end })
+  const view = () => {
+    document.querySelector<HTMLElement>('.lane-do button')!.click()
+    return [open.mock.calls.length, show.mock.calls.length]
+  }
+  expect(view()).toEqual([1, 0])
+  blueprint.value = guid
+  eventhub.emit('assistant:canvas-context', { host: 'a.example', blueprint: guid } as CanvasContext)
+  expect(view()).toEqual([1, 1])
+  eventhub.off('assistant:show-draft', show)
+})
+
 test('a message that was not sent goes back to the box with its files', async () => {
   const files = [{ id: 'att-1', name: 'a.pdf', size: 1, kind: 'pdf' as const }]
   dock.thread.talk.value.unsentFiles.set('m', files)
