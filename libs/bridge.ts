@@ -99,11 +99,8 @@ export interface DesktopBridge {
   assistantPublishLanes(host: string, lead: string, helpers: string[]): Promise<C.PublishOutcome>
   /** Looks whether the drafts of its helpers are still there. Events tell of those that aren't. */
   assistantCheckLanes(host: string, lead: string): Promise<boolean>
-  /**
-   * Whether the conversation has no draft on the blueprint to publish or discard: others have published, discarded or
-   * changed all of it, or a helper of another conversation holds the blueprint.
-   */
-  assistantDraftTaken(host: string, conversation: string, blueprint: string): Promise<boolean>
+  /** Null: the conversation may publish or discard its draft on the blueprint. */
+  assistantDraftTaker(host: string, conversation: string, blueprint: string): Promise<C.DraftTaker | null>
   assistantOpenWindow(host: string, conversation?: string): Promise<boolean>
   /** `action`: "install" or "sign-in". */
   assistantSetup(host: string, action: string, engine?: string): Promise<boolean>
@@ -348,7 +345,7 @@ const rows: Rows = {
   assistantRemove: request('text text', 'record', false, assistant),
   assistantPublishLanes: request('text text texts', 'record', UNAVAILABLE, assistant),
   assistantCheckLanes: request('text text', 'record', false, assistant),
-  assistantDraftTaken: request('text text text', 'record', false, assistant),
+  assistantDraftTaker: request('text text text', 'record', null, assistant),
   assistantOpenWindow: request('text text?', 'record', false, assistant),
   assistantSetup: request('text text text?', 'record', false, assistant),
   assistantAttachPick: request('text', 'record', { added: [], refused: [] }, assistant),

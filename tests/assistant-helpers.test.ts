@@ -117,10 +117,10 @@ it('a helper whose draft somebody else has published meanwhile is not said to ha
   await heard(helpers[0]!, 'tool-finished')
   const blueprint = await cluster.guidOf(BLUEPRINTS[0]!)
   const asked = [cluster.host, helpers[0]!, blueprint] as const
-  const isTaken = () => page.evaluate((args) => kelmDesktop!.assistantDraftTaken(...args), asked)
-  expect(await isTaken()).toBe(false)
+  const taker = () => page.evaluate((args) => kelmDesktop!.assistantDraftTaker(...args), asked)
+  expect(await taker()).toBeNull()
   await cluster.asDemo(`blueprintactions/unsaved/${blueprint}`, { guids: changed })
-  expect(await isTaken()).toBe(true)
+  expect(await taker()).toBe('others')
   await stopTurn(page, cluster.host, helpers[0]!)
   const [end] = await heard(lead, 'lane-ended')
   expect(end).toMatchObject({ state: 'stopped', changed: [], draftGone: true })

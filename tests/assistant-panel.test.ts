@@ -206,7 +206,7 @@ test('each draft is published from its own card, and none whose blueprint is gon
     page.locator('.bp-card', { hasText: title }).getByRole('button', { name: 'Publish' })
   await publish('Customer portal').waitFor()
   await page.evaluate((gone) => {
-    scripted.script.answers.assistantDraftTaken = (_host, _conversation, guid) => guid === gone
+    scripted.script.answers.assistantDraftTaker = (_host, _conversation, guid) => (guid === gone ? 'others' : null)
   }, other)
   await cluster.asDemo(`blueprintactions/realtime/${other}`, { event: 'blueprint-removed', message: {} })
   await publish('Customer portal').waitFor({ state: 'detached' })

@@ -130,10 +130,8 @@ export function registerAssistant(
     return isConversationId(lead) && wanted.length ? assistant.publishLanes(host, lead, wanted) : UNAVAILABLE
   })
   bridge.handle('assistantCheckLanes', (_, host, lead) => isConversationId(lead) && assistant.checkLanes(host, lead))
-  bridge.handle(
-    'assistantDraftTaken',
-    (_, host, conversation, blueprint) =>
-      isConversationId(conversation) && isGuid(blueprint) && assistant.isDraftTaken(host, conversation, blueprint),
+  bridge.handle('assistantDraftTaker', (_, host, conversation, blueprint) =>
+    isConversationId(conversation) && isGuid(blueprint) ? assistant.draftTaker(host, conversation, blueprint) : null,
   )
   bridge.handle('assistantAttachPick', async ({ page }, cluster) => {
     const paths = (await pickFiles(page)).slice(0, MAX_FILES)

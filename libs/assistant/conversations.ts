@@ -41,6 +41,12 @@ export type SendResult =
   /** No engine could be started. */
   | { ok: false; state: Exclude<SetupState, 'ready'> | 'off' | 'too-many' | 'failed'; reason?: undefined }
 
+/**
+ * Why a conversation can't publish or discard its draft on a blueprint: a helper of another conversation holds that, or
+ * others have published, discarded or changed all of the draft.
+ */
+export type DraftTaker = 'helper' | 'others'
+
 /** Done, or why not. */
 export type Outcome = { ok: true } | { ok: false; reason: string }
 export type PublishOutcome =

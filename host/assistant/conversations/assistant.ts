@@ -1,6 +1,12 @@
 import type { AssistantStatus, EngineAnswer } from '#libs/assistant/engines'
 import type { AssistantEvent, AssistantEventType, NewEvent, Plan, StoredEvent } from '#libs/assistant/events'
-import type { ConversationSummary, Outcome, PublishOutcome, SendResult } from '#libs/assistant/conversations'
+import type {
+  ConversationSummary,
+  DraftTaker,
+  Outcome,
+  PublishOutcome,
+  SendResult,
+} from '#libs/assistant/conversations'
 import { messageOf } from '#libs/values'
 import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
@@ -382,11 +388,11 @@ export function createAssistant(options: AssistantOptions) {
       return left.length > 0
     },
 
-    async isDraftTaken(cluster: string, conversation: string, blueprint: string): Promise<boolean> {
-      if (!records.has(cluster, conversation)) return false
+    async draftTaker(cluster: string, conversation: string, blueprint: string): Promise<DraftTaker | null> {
+      if (!records.has(cluster, conversation)) return null
       await lanes.lookAgain(cluster, [blueprint])
-      const lane = lanes.laneOn(cluster, blueprint, conversation)
-      return lane !== null || lanes.isDraftTaken(cluster, conversation, blueprint)
+      if (await lanes.isDraftTaken(cluster, conversation, blueprint)) return 'others'
+      return lanes.laneOn(cluster, blueprint, conversation) && 'helper'
     },
 
     remove(cluster: string, conversation: string): boolean {

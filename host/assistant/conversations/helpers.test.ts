@@ -89,7 +89,7 @@ test('helpers change what is theirs, and one yes publishes what they have left',
   expect(studio().list(CLUSTER)).toMatchObject([{ id: lead, busy: false }])
 
   // Nobody else ends the draft of a helper, or is offered that, nor starts another one on it.
-  expect(await studio().isDraftTaken(CLUSTER, lead, A)).toBe(true)
+  expect(await studio().draftTaker(CLUSTER, lead, A)).toBe('helper')
   await studio().send(CLUSTER, lead, { text: `publish ${A}` })
   await vi.waitFor(() => expect(JSON.stringify(studio().history(CLUSTER, lead))).toContain('belongs to the helper'))
   await studio().send(CLUSTER, lead, { text: JSON.stringify({ jobs: [job('Again', 'x', A)] }) })
@@ -98,7 +98,7 @@ test('helpers change what is theirs, and one yes publishes what they have left',
   expect(await studio().publishLanes(CLUSTER, lead, helpers)).toEqual({ ok: true, published: 2, failed: 0 })
   expect(questions.at(-1)).toMatchObject({ kind: 'publish-lanes', facts: { drafts: [{ title: 'Orders' }, {}] } })
   expect([...world.staged.values()].every((left) => !left.size)).toBe(true)
-  expect(await studio().isDraftTaken(CLUSTER, lead, A)).toBe(false)
+  expect(await studio().draftTaker(CLUSTER, lead, A)).toBeNull()
   expect(await studio().publishLanes(CLUSTER, lead, helpers)).toEqual({ ok: false, reason: 'nothing' })
   // What is live stays so, whatever else it says.
   expect((await answer(helpers[0]!, 'say It is live.')).state).toBe('published')

@@ -16,6 +16,7 @@ import TranscriptArea from './TranscriptArea.vue'
 
 let app: App
 let dock: Dock & { leave(): void }
+const guid = `${'a'.repeat(64)}b01`
 /** Of the canvas behind the panel. */
 const blueprint = ref<string | null>(null)
 
@@ -39,6 +40,7 @@ afterEach(() => {
   app.unmount()
   dock.leave()
   vi.useRealTimers()
+  vi.unstubAllGlobals()
 })
 
 async function hear(...events: NewEvent[]): Promise<void> {
@@ -94,7 +96,6 @@ test('an answer adds nothing but text, and links lead to this cluster only', asy
 test('the draft of a helper is shown on the canvas behind the panel, if that has its blueprint open', async () => {
   const [open, show] = [vi.spyOn(dock, 'openBlueprint').mockReturnValue(), vi.fn()]
   eventhub.on('assistant:show-draft', show)
-  const guid = `${'a'.repeat(64)}b01`
   const lane = { id: 'conv-helper001', title: 'Orders', badge: '1', shared: false, blueprints: [guid] }
   const changed = [{ guid, created: 1, updated: 0, removed: 0 }]
   const end = { helper: lane.id, changed, tested: false, published: [], answer: '' }
@@ -154,41 +155,50 @@ test('tells what is going on, when that takes long, and offers to stop it', asyn
   expect([line(), rows().at(-1)]).toEqual(['', expect.stringContaining('Thinking')])
 })
 
+/** A turn that has used this tool on a blueprint. */
+async function use(tool: string) {
+  vi.spyOn(ClusterSocket, 'subscribe').mockResolvedValue()
+  const request = vi.spyOn(ClusterSocket, 'request').mockResolvedValue({} as never)
+  const { bridge, push, script } = createScriptedBridge({ refusals })
+  vi.stubGlobal('kelmDesktop', bridge)
+  const step = { id: '1', tool, blueprint: guid }
+  await hear(
+    user('one'),
+    { type: 'tool-started', ...step },
+    { type: 'tool-finished', ...step, ok: true, ms: 1 },
+    { type: 'turn-done', ok: true, stopped: false },
+  )
+  return { push, request, script }
+}
+const offers = () => document.querySelector('.bp-card footer')?.textContent ?? ''
+
 test.each([
   ['a draft that a colleague has ended is not offered to be published', 'stage_flow', 'Discard', false],
   ['nor is one behind the panel, though other drafts are left there', 'stage_flow', 'Discard', true],
   ['a publish is not offered to be undone once its blueprint was removed', 'publish_staged', 'Undo', false],
 ])('%s', async (_, tool, offer, isHere) => {
-  const guid = `${'a'.repeat(64)}b01`
-  const step = { id: '1', tool, blueprint: guid }
   if (isHere) {
     blueprint.value = guid
     const canvas = { host: 'a.example', blueprint: guid, draft: { count: 2, own: true } } as CanvasContext
     eventhub.emit('assistant:canvas-context', canvas)
   }
-  vi.spyOn(ClusterSocket, 'subscribe').mockResolvedValue()
-  const request = vi.spyOn(ClusterSocket, 'request').mockResolvedValue({} as never)
-  const { bridge, push, script } = createScriptedBridge({ refusals })
-  vi.stubGlobal('kelmDesktop', bridge)
-  const offers = () => document.querySelector('.bp-card footer')?.textContent ?? ''
-  const work: NewEvent[] = [
-    user('one'),
-    { type: 'tool-started', ...step },
-    { type: 'tool-finished', ...step, ok: true, ms: 1 },
-    { type: 'turn-done', ok: true, stopped: false },
-  ]
-  await hear(...work)
+  const { request, script } = await use(tool)
   expect(offers()).toContain(offer)
-  script.answers.assistantDraftTaken = true
+  script.answers.assistantDraftTaker = 'others'
   request.mockRejectedValue(new Error('DOCUMENT_NOT_FOUND'))
   eventhub.emit('broadcast', { channel_id: updatesOf(guid), event: 'deploy' })
   await vi.advanceTimersByTimeAsync(1000)
   expect(offers()).toBe('')
-  // A helper of another conversation lets go of the blueprint.
-  script.answers.assistantDraftTaken = false
-  request.mockResolvedValue({} as never)
-  push('onAssistantEvent', { type: 'lanes-published', results: [], conversation: 'other', at: 0, n: 1 })
-  await vi.advanceTimersByTimeAsync(1000)
-  expect(offers()).toContain(offer)
-  vi.unstubAllGlobals()
+})
+
+test('a draft that has to wait for a helper says so, until that lets go of the blueprint', async () => {
+  const { push, script } = await use('stage_flow')
+  const why = "A helper's work on this blueprint comes first."
+  const card = () => document.querySelector('.bp-card')!.textContent
+  for (const taker of ['helper', null] as const) {
+    script.answers.assistantDraftTaker = taker
+    push('onAssistantEvent', { type: 'lanes-published', results: [], conversation: 'other', at: 0, n: 1 })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect([card().includes(why), offers().includes('Discard')]).toEqual([taker !== null, taker === null])
+  }
 })
