@@ -154,6 +154,7 @@ export async function act({ kind, guid, other, text, place, pause }: Deed): Prom
       await snapshots.loadSnapshots()
       const [first] = snapshots.snapshots.value
       if (first) await snapshots.restoreSnapshot(first._meta.guid)
+      done.time = Date.now()
     },
   }
   const block = blocks.records.get(guid)

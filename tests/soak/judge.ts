@@ -46,7 +46,8 @@ export function judge(log: readonly Entry[], heard: readonly Heard[], last: Fiel
   const untrue = heard.flatMap(({ who, time, text, dropped = [], isTakenBack }) =>
     dropped.flatMap(({ guid, was }): Fault[] => {
       const set = changes.filter(({ field, after }) => after === was && field.startsWith(guid))
-      if (!was || isTakenBack) return []
+      // The texts from before the first deed aren't in the log.
+      if (!was || isTakenBack || !set.length) return []
       if (!set.some((one) => one.who === who)) return [[guid, `${who} never wrote “${was}”, but heard: ${text}`]]
       const stands = set.some(({ field }) => last[field] === was) && set.every((one) => one.time < time)
       return stands ? [[guid, `“${was}” stands, but ${who} heard: ${text}`]] : []

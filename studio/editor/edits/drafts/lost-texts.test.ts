@@ -73,6 +73,18 @@ test('a text that somebody replaces without having seen it is told by the window
   expect(mine.told).toHaveLength(1)
 })
 
+test('an undo that takes away a text unseen is told, a reset is not told as one', () => {
+  const open = setUp()
+  const [mine, ines] = [open('me', a), open('ines', a)]
+  const typed = ines.type('by ines', [a])
+  mine.type('mine', [a])
+  mine.show(a)
+  expect(mine.told).toEqual([])
+  mine.type('mine', [a])
+  mine.show(ines.type('first', [a, typed]))
+  expect(mine.told).toEqual([LOST])
+})
+
 test('one that an older text replaces for good, as it came late, is told a while later', async () => {
   const open = setUp()
   const [mine, ines] = [open('me', a), open('ines', a)]

@@ -105,10 +105,11 @@ export function createLostTexts(
       const { guid, name, field, before, text: was } = one
       const block = blocks.records.get(guid)
       if (!block || block.is_removed || holds(block, one)) return []
-      // What was there before comes back by a reset, or an undo: that is told as such.
-      const isBack = shortForm(valuesOf(block)[name]) === before
       const key = fieldOf(name)
-      const replacer = isBack ? undefined : toldEdits.replacerOf(guid, key, settingsOf(block)[key], field)
+      const found = toldEdits.replacerOf(guid, key, settingsOf(block)[key], field)
+      // Unless a window has set it again, what was there before comes back by a reset: that is told as such.
+      const isReset = shortForm(valuesOf(block)[name]) === before && !found?.isNewer
+      const replacer = isReset ? undefined : found
       // An earlier text that comes late soon gives way again.
       if (replacer && !replacer.isNewer && !isSettled) {
         putOff.onceSettled(() => own.get(placeOf(one)) === one && tellLost([one], true))
