@@ -35,6 +35,9 @@ export function joinEdits(base: Base, own: Own, theirs: Theirs): Joined {
 const calledBy = ({ function: called, selected_functions = [] }: ActionRecord) =>
   [called, ...selected_functions].map((one) => one?._meta?.guid)
 
+/** Thousands of blocks may be moved at once. */
+export const OF_PLACE = /^(?:position|width|height)$/
+
 /** Fields that two people may change at the same time without a word: place, size, wires and removal. */
 export const OF_THE_CANVAS = /^(?:position|width|height|is_removed|.*pins)$/
 

@@ -11,7 +11,7 @@ import type { ActionRecord } from '../../model/records'
 import type { Authors } from './authors'
 import { firstText, type ColleagueNews, type News } from './colleague-news'
 import type { Own } from './glossary'
-import { fieldOf, setValues, valuesOf } from './join-edits'
+import { fieldOf, OF_PLACE, setValues, valuesOf } from './join-edits'
 import type { PutOff } from './put-off'
 import { shortForm, type ToldEdits } from './told-edits'
 
@@ -90,12 +90,15 @@ export function createLostTexts(
     own.delete(placeOf({ guid, name }))
     const text = firstText([maskSecret(name, newValue)])
     if (!text || !(isNew || isOwn(guid, change))) return
-    const [before, short, field] = [previousValue, newValue, settingsOf(after)[fieldOf(name)]].map(shortForm) as [
-      number,
-      number,
-      number,
-    ]
-    own.set(placeOf({ guid, name }), { guid, name, text, short, before, field, at: Date.now() })
+    own.set(placeOf({ guid, name }), {
+      guid,
+      name,
+      text,
+      short: shortForm(newValue),
+      before: shortForm(previousValue),
+      field: shortForm(settingsOf(after)[fieldOf(name)]),
+      at: Date.now(),
+    })
   }
 
   /** Tells of those texts that somebody has replaced without having seen them. */
@@ -132,8 +135,7 @@ export function createLostTexts(
       const { size } = own
       let isChanged = false
       for (const { before, after } of changes) {
-        // Thousands of blocks may be moved at once.
-        const isMore = diffFields(before, after).some(({ key }) => !/^(?:position|width|height)$/.test(key))
+        const isMore = diffFields(before, after).some(({ key }) => !OF_PLACE.test(key))
         const texts = isMore ? setValues(before, after) : []
         for (const change of texts) noteText(after, change, isNew)
         isChanged ||= texts.length > 0

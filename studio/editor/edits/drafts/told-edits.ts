@@ -9,6 +9,7 @@ import type { Foundation } from '../../ground/foundation'
 import { diffFields, type FieldChange } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
 import type { Base, Own, Shown, Theirs } from './glossary'
+import { OF_PLACE } from './join-edits'
 
 /** What was set in a block in one go. */
 interface ToldEdit {
@@ -139,14 +140,11 @@ export function createToldEdits(
         // What was told and then taken back is told again, since the earlier write may still come.
         const keys = new Set([...(unanswered.get(guid) ?? []), ...diffFields(base, copy).map(({ key }) => key)])
         unanswered.set(guid, keys)
-        const values: Partial<ActionRecord> = copy
-        const shortForms = (valueOf: (key: string) => unknown) =>
-          Object.fromEntries([...keys].map((key) => [key, valueOf(key)]))
-        return {
-          guid,
-          fields: shortForms((key) => shortForm(values[key])),
-          seen: shortForms((key) => [...new Set(seen.map((shown: Partial<ActionRecord>) => shortForm(shown[key])))]),
-        }
+        const shortFormIn = (key: string) => (shown: Partial<ActionRecord>) => shortForm(shown[key])
+        const fields = [...keys].map((key) => [key, shortFormIn(key)(copy)])
+        const texts = [...keys].filter((key) => !OF_PLACE.test(key))
+        const before = texts.map((key) => [key, [...new Set(seen.map(shortFormIn(key)))]])
+        return { guid, fields: Object.fromEntries(fields), seen: Object.fromEntries(before) }
       })
       ownIds.add(cluster.websocket_id)
       // A canvas that was left sends its last edits, and is gone all the same.
