@@ -10,6 +10,7 @@ import { showCutTexts } from '#core/keys-and-pointer/cut-texts'
 import { takeDecimalCommas } from '#core/keys-and-pointer/decimal-comma'
 import { directives } from '#core/keys-and-pointer/directives'
 import { selectNothingByButtons } from '#core/keys-and-pointer/stray-selections'
+import { openOnce } from '#core/keys-and-pointer/second-press'
 import { pressOnce } from '#core/keys-and-pointer/held-enter'
 import { whenIdle } from '#core/window/idle'
 import { leaveKeysToInputMethods } from '#core/keys-and-pointer/input-methods'
@@ -27,6 +28,7 @@ function start(): void {
   takeDecimalCommas(document)
   showCutTexts(document)
   const router = createStudioRouter(pages)
+  openOnce(window, router)
   // Loads the page's own code while everything around it starts.
   loadRouteLocation(router.resolve(location.pathname)).catch(() => {})
   // A page that another one shows, as in a preview, has none.

@@ -51,6 +51,28 @@ it.each(LISTS)('a double click takes one %s, and not the next, which has moved u
   await expect.poll(stored, PATIENT).toEqual(before.slice(1, -1))
 })
 
+it('a double click beside a field opens its page, and nothing of the list that comes up there', async () => {
+  const page = await openWindow('demo', 'bpfields')
+  const title = page.locator('td .row-title')
+  const cell = (await page.locator('td:has(.row-title)').first().boundingBox())!
+  const at = { x: cell.x + cell.width - 8, y: cell.y + cell.height / 2, button: 'left' } as const
+  // However long the page takes to open on this machine, the presses have the times of a double click.
+  const hand = await page.context().newCDPSession(page)
+  const first = Date.now() / 1000
+  async function press(clickCount: number, after: number): Promise<void> {
+    for (const type of ['mousePressed', 'mouseReleased'] as const)
+      await hand.send('Input.dispatchMouseEvent', { ...at, type, clickCount, timestamp: first + after })
+  }
+  await press(1, 0)
+  await page.waitForURL(/bpfields\/./)
+  await title.first().waitFor()
+  await page.evaluate(() => window.addEventListener('click', () => document.body.classList.add('is-pressed')))
+  await press(2, 0.2)
+  expect(await page.locator('.is-pressed').count()).toBe(0)
+  await press(1, 1)
+  expect(await page.locator('.is-pressed').count()).toBe(1)
+})
+
 it('a double click on "Adopt" does not switch the device, whose controls come up there', async () => {
   const { devices } = await read('homeassist/devices?include_unadopted=1')
   const { id } = devices.find(({ name }: Named) => name === 'Yard light')

@@ -1,13 +1,5 @@
 import type { Lifetime } from '#core/events/lifetime'
-import { far } from '../model/wire-path'
-import { SLOP } from './gestures/rubber-band'
-
-/** The second press of a double click comes no later than this after the first. */
-const SOON = 500
-
-/** Whether a press is the second one of a double click. */
-export const isSecondPress = (first: PointerEvent | null, event: PointerEvent): boolean =>
-  first !== null && event.timeStamp - first.timeStamp < SOON && far(first, event) <= SLOP
+import { isSecondPress } from '#core/keys-and-pointer/second-press'
 
 /**
  * The second press of a double click belongs to what the first one pressed. That may have moved meanwhile, to make room

@@ -1,6 +1,6 @@
 import { keyName } from '#libs/key-name'
+import { isSecondPress } from '#core/keys-and-pointer/second-press'
 import { nextTick } from 'vue'
-import { isSecondPress } from '../../canvas/stray-presses'
 import type { Foundation } from '../../ground/foundation'
 import type { Lifetime } from '#core/events/lifetime'
 import type { Selection } from '../../ground/selection'
