@@ -297,6 +297,16 @@ test('a double click asks, and does not answer the question', async () => {
   expect($('.save-bar').textContent).toContain('Delete 1 item?')
 })
 
+test('a double click on a tag filters by it, and neither opens nor adds what has moved under the pointer', async () => {
+  const goTo = vi.spyOn(navigation, 'goTo').mockResolvedValue(true)
+  people = ['a', 'b'].map((guid) => ({ title: guid, tags: [{ name: guid, _meta: { guid } }], _meta: { guid } }))
+  await mount({ columns: [{ name: 'title', convert: 'blueprint-row' }] })
+  $('.tag').click()
+  for (const next of ['.tag', '.row-title', '.row-meta']) secondPress(next)
+  await settle()
+  expect([goTo.mock.calls, document.querySelectorAll('.chip').length]).toEqual([[], 1])
+})
+
 test('the selection is deleted after one question that tells what of it is not on screen', async () => {
   await mount({ removeApi: 'people/', select: true })
   for (const at of [0, 1]) document.querySelectorAll<HTMLElement>('tbody .check')[at]!.click()

@@ -11,7 +11,7 @@ import { getRunningTime } from '../../format/times'
 import { blueprintContribution, maskEmail, userBadgeStyle, userDisplayName, userGroup } from '../../format/users'
 import CountryFlag from '../../page/CountryFlag.vue'
 import BarSparkline from './BarSparkline.vue'
-import type { Cell, DrawCell } from './cell'
+import type { Cell, CellTable, DrawCell } from './cell'
 import { badge, button, code, icon, iconLink, kindStyle, link, marked, onPlainClick, small } from './draw'
 import { blockPage } from './links'
 import ProgressLoader from './ProgressLoader.vue'
@@ -24,6 +24,10 @@ const distinct = (row: Row, path: string): number => new Set(listOf(valueAt(row,
 
 const blueprintPage = ({ row, guid }: Cell) => address`/blueprints/view/${addressName(row.short_id, guid)}`
 
+/** The second press of a double click would take the filter back, or hit the tag of a row that has moved up. */
+const filterByTag = (tag: Row, table: CellTable) =>
+  onPlainClick(({ detail }) => void (detail > 1 || table.selectblueprintTag(tag)))
+
 const tagButton = (tag: Row, { table }: Cell) =>
   h(
     'button',
@@ -32,7 +36,7 @@ const tagButton = (tag: Row, { table }: Cell) =>
       class: 'tag',
       style: kindStyle(tag.color),
       title: 'Filter blueprints with this tag',
-      onClick: onPlainClick(() => table.selectblueprintTag(tag)),
+      onClick: filterByTag(tag, table),
     },
     [h('span', { class: 'dot' }), h('span', { class: 'cut' }, textOf(tag.name).toLowerCase())],
   )
@@ -152,9 +156,13 @@ export const composites = {
   },
   'blueprint-tags': ({ value, table }) =>
     rowsOf(value).map((tag) => {
-      const choose = onPlainClick(() => table.selectblueprintTag(tag))
       const name = textOf(tag.name).toLowerCase()
-      const props = { type: 'button', class: 'tag-code', style: kindStyle(tag.color), onClick: choose } as const
+      const props = {
+        type: 'button',
+        class: 'tag-code',
+        style: kindStyle(tag.color),
+        onClick: filterByTag(tag, table),
+      } as const
       return h('button', props, [code(name)])
     }),
   'setting-title': (cell) => [

@@ -52,9 +52,9 @@ export const iconLink = (cell: Cell, page: string, shape: Component, label: stri
   )
 
 /** Runs only for a click without Shift, Alt or Ctrl: those ask for something else. */
-export const onPlainClick = (run: () => void) => (event: MouseEvent) => {
+export const onPlainClick = (run: (event: MouseEvent) => void) => (event: MouseEvent) => {
   if (event.shiftKey || event.altKey || event.ctrlKey) event.preventDefault()
-  else run()
+  else run(event)
 }
 
 /** A small button; `content` stands behind its icon. */

@@ -11,6 +11,9 @@ export interface CellClicks {
 export function createCellClicks({ host, addSearchToken, goTo }: CellClicks) {
   return (event: MouseEvent): void => {
     if (event.defaultPrevented || !(event.target instanceof Element)) return
+    const link = event.target.closest<HTMLAnchorElement>('a[href]')
+    // The second press of a double click may hit a row that the first one has moved there.
+    if (event.detail > 1) return void (link && event.preventDefault())
     const filter = event.target.closest<HTMLElement>('[data-filter-field]')
     if (filter) {
       event.preventDefault()
@@ -18,7 +21,6 @@ export function createCellClicks({ host, addSearchToken, goTo }: CellClicks) {
       const { filterField = '', filterValue = filter.textContent.trim() } = filter.dataset
       return addSearchToken(filterField, filterValue)
     }
-    const link = event.target.closest<HTMLAnchorElement>('a[href]')
     if (!link && !event.target.closest('button, input') && getSelection()!.isCollapsed) {
       const title = event.target.closest('td')?.querySelector('a.row-title')
       // The link gets the same click, so that Ctrl opens a new tab here, too.
