@@ -180,6 +180,11 @@ test('a click below a title opens its page too, but not one on something else th
   getSelection()!.removeAllRanges()
   $('td small').click()
   expect(goTo.mock.calls).toEqual([['/h.example/users/ann']])
+  // The browser opens another window for a link that gets a press of the middle button.
+  const pressed = vi.fn((event: MouseEvent) => event.preventDefault())
+  $('.row-title').addEventListener('click', pressed)
+  $('td small').dispatchEvent(new MouseEvent('auxclick', { button: 1, bubbles: true }))
+  expect(pressed.mock.calls).toMatchObject([[{ button: 1 }]])
 })
 
 test('rows are walked and opened with the keyboard, but not while typing', async () => {

@@ -23,7 +23,7 @@ export function createCellClicks({ host, addSearchToken, goTo }: CellClicks) {
     }
     if (!link && !event.target.closest('button, input') && getSelection()!.isCollapsed) {
       const title = event.target.closest('td')?.querySelector('a.row-title')
-      // The link gets the same click, so that Ctrl opens a new tab here, too.
+      // The link gets the same click, so that Ctrl and the middle button open another window here, too.
       return void title?.dispatchEvent(new MouseEvent('click', event))
     }
     const asksForMore = event.button !== 0 || event.ctrlKey || event.metaKey || event.shiftKey || event.altKey
