@@ -13,6 +13,9 @@ test.each([
   const state = emptyValidationState()
   setMark(state, 'a', 'amber', [makeFinding({ grade: 'error', source: 'shape', ...finding })])
   expect(validationSubtitle(state, validationCounts(state))).toContain(words)
+  // Beside others, only the old block is said to be refused.
+  setMark(state, 'old', 'amber', found('error'))
+  expect(validationSubtitle(state, validationCounts(state))).toContain('would refuse the old blocks')
 })
 
 test('says the worst in one line, and lists the worst first', () => {

@@ -75,7 +75,7 @@ export function validationSubtitle({ isForbidden }: ValidationState, counts: Val
   if (unreadable)
     return 'Kelm could not take your last changes. They are kept on this device and sent again by themselves.'
   if (held) return 'Your changes to these blocks are kept in this window until they can be saved.'
-  if (old) return 'Kelm would refuse these blocks the next time they are saved. Your work is not affected until then.'
+  if (old) return 'Kelm would refuse the old blocks the next time they are saved. Your work is not affected until then.'
   return incomplete || choice
     ? 'Kelm saves these blocks as they are, but they may not do what you expect.'
     : 'These blocks were changed after you had worked on them.'
