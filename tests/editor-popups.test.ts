@@ -76,6 +76,16 @@ it.each<[type: string, way: readonly string[], field?: string]>([
   },
 )
 
+it('Escape closes the menu of a block that was clicked, and leaves the keys to the canvas', async () => {
+  const block = await goTo('state_flow_modal')
+  const menu = page.getByRole('menu', { name: 'Block menu' })
+  await block.getByRole('button', { name: 'Menu' }).click()
+  await expect.poll(() => hasFocus(menu)).toBe(true)
+  await page.keyboard.press('Escape')
+  await menu.waitFor({ state: 'detached' })
+  expect(await hasFocus(block)).toBe(false)
+})
+
 it('an open popup has the keyboard back when its row is pressed again', async () => {
   const block = await goTo('storage')
   const search = page.getByRole('dialog', { name: 'Select Storage' }).getByRole('combobox')

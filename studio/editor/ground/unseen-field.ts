@@ -1,6 +1,11 @@
 /** Whether nothing on the page has the keyboard. */
 export const isKeyboardFree = (page = document): boolean => page.activeElement?.matches('body, .unseen-field') ?? true
 
+/** After a press by pointer the keys are for the canvas again, also once what the button has opened is closed. */
+export function giveKeyboardBack({ detail, target }: MouseEvent): void {
+  if (detail && !(target as Element).closest('.popup')) (document.activeElement as HTMLElement).blur()
+}
+
 /** Whether a word is being composed in the unseen field. Without the keyboard an accent would lose its letter. */
 export const isComposing = (page = document): boolean =>
   page.activeElement?.matches('.unseen-field[aria-busy="true"]') ?? false
