@@ -258,7 +258,10 @@ it('a reset leaves the wire that a colleague has drawn and saved, and the next s
   expect(saved).toMatchObject([{ out_pins: [{ action_guid: to }] }, { in_pins: [{ action_guid: from }] }])
 })
 
-it('a cut wire that a reset brings back while nobody is there who may save is cut again by one of those who come next', async () => {
+it.each([
+  ['a cut wire', false],
+  ['a wire to a removed block', true],
+])('%s that a reset brings back while nobody may save is cut by one who comes next', async (_, isRemoved) => {
   const { agreed, guid, stored } = await editors.newBlueprint(10)
   const open = (user: string) => editors.openWindow(user, guid)
   const [before, ines] = [await open('demo'), await open('ines')]
@@ -267,11 +270,13 @@ it('a cut wire that a reset brings back while nobody is there who may save is cu
     const { in_pins, modified_user } = (await stored()).find((block) => block._meta.guid === _meta.guid)!
     return { wires: in_pins.length, modified_user }
   }
-  await before.evaluate((guid) => {
+  const cut = ({ guid, isRemoved }: { guid: string; isRemoved: boolean }) => {
     const { blocks, wiring } = window.editor
     const block = blocks.records.get(guid)!
-    return wiring.disconnectPin(block, block.in_pins.find(({ action_guid }) => action_guid) as never, 'in')
-  }, _meta.guid)
+    const wire = block.in_pins.find(({ action_guid }) => action_guid)!
+    return isRemoved ? wiring.removeAction(wire.action_guid!) : wiring.disconnectPin(block, wire as never, 'in')
+  }
+  await before.evaluate(cut, { guid: _meta.guid, isRemoved })
   await agreed([before, ines])
   await edit(ines, _meta.guid, { position: [50032, 50032] })
   await agreed([before, ines])

@@ -357,7 +357,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
     const parted = gone.map((block) => ({ ...block, in_pins: [], out_pins: [] }))
     fitWires([...parted, ...reset], isFromHere(source))
     // Those who have worked on these blocks may have gone, or may not save.
-    if (reset.length && !isFromHere(source)) onceSettled(halfWires.look)
+    if ((reset.length || gone.length) && !isFromHere(source)) onceSettled(halfWires.look)
   }
 
   /** That is no edit: what others do to these blocks meanwhile counts. */

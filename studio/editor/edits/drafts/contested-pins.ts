@@ -41,12 +41,12 @@ export function createContestedPins(options: ContestedPinsOptions) {
   const halvesOf = (block: ActionRecord) =>
     SIDES.flatMap((side) =>
       wiresOf(block, side).flatMap(({ wire, key }) => {
-        const other = (changed.has(key) || found.has(key)) && blocks.records.get(wire.action_guid)
-        if (!other) return []
-        const isOurs = changed.has(key) && (ours.has(block._meta.guid) || ours.has(wire.action_guid))
+        const other = blocks.records.get(wire.action_guid)
+        const isOurs = other && changed.has(key) && (ours.has(block._meta.guid) || ours.has(wire.action_guid))
         // What somebody has begun there since may be about the wire.
-        const isFound = found.has(key) && !block.modified_user && !other.modified_user
-        return (isOurs || isFound) && !keysOf(other, opposite(side)).has(key) ? { wire, key, side, other } : []
+        const isFound = found.has(key) && !block.modified_user && !other?.modified_user
+        const isHalf = (isOurs || isFound) && !(other && keysOf(other, opposite(side)).has(key))
+        return isHalf ? { wire, key, side, other } : []
       }),
     )
 
@@ -57,8 +57,8 @@ export function createContestedPins(options: ContestedPinsOptions) {
     for (const block of blocks.records.values())
       for (const { wire, key, side, other } of halvesOf(block)) {
         // A draft that lacks the wire may have taken it off.
-        const whole = other.modified_user ? other : withSavedEnds(now(other), [block._meta.guid])
-        const isWhole = keysOf(whole, opposite(side)).has(key)
+        const whole = !other || other.modified_user ? other : withSavedEnds(now(other), [block._meta.guid])
+        const isWhole = whole && keysOf(whole, opposite(side)).has(key)
         const next = isWhole ? whole : partBlocks(now(block), undefined, wire, side)[0]!
         mended.set(next._meta.guid, next)
       }

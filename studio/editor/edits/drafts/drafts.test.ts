@@ -2377,6 +2377,19 @@ test('who may not save gets no draft by a reset that leaves a wire half', async 
   expect([blocks.records.get('b')!.modified_user, requests]).toEqual([undefined, []])
 })
 
+test('nor by one that brings back a wire to a block that is gone, and the next edit leaves that out', async () => {
+  const { blocks, edit, hear, journal, requests } = setUp((right) => right !== 'setting_save_blueprints')
+  blocks.remove(['a'])
+  journal.savePoint.put(block('b', fromA))
+  blocks.put([block('b', { modified_user: 'me' })])
+  await hear('undo', 'mine', block('b', fromA))
+  await pass(5000)
+  expect([blocks.records.get('b')!.modified_user, requests]).toEqual([undefined, []])
+  edit('b', 1)
+  await pass()
+  expect(requests.map(({ body }) => body)).toMatchObject([[{ value: 1, in_pins: [] }]])
+})
+
 const pinsChanged = (action_guid: string, side: 'in' | 'out', before: object[], after: object[]) => ({
   action_guid,
   type: `changed_${side}_pins`,
@@ -2386,6 +2399,9 @@ const pinsChanged = (action_guid: string, side: 'in' | 'out', before: object[], 
 const drawnAtC = pinsChanged('c', 'out', [], toB.out_pins)
 const cutAtA = pinsChanged('a', 'out', toB.out_pins, [])
 const drawnAtB = pinsChanged('b', 'in', [], fromA.in_pins)
+const fromGone = { in_pins: [wire('gone', 'o', 'i')] }
+const drawnToGone = pinsChanged('c', 'in', [], fromGone.in_pins)
+const removed = (action_guid: string) => ({ action_guid, type: 'removed_action' })
 
 /** A window that comes when a wire from a to b stands on b only, and hears what the saves have done, the newest first. */
 async function openedHalf(ofC: Partial<ActionRecord>, saves: object[][]) {
@@ -2404,7 +2420,9 @@ test.each([
   ['cut', {}, [[cutAtA], [drawnAtB]], [block('b')]],
   ['drawn', {}, [[drawnAtB], [cutAtA]], [block('a', toB)]],
   ['left half by something that no save tells', {}, [[drawnAtB, pinsChanged('a', 'out', [], toB.out_pins)]], []],
-  ['left half before the oldest save', {}, [], []],
+  ['left half before the oldest save', fromGone, [], []],
+  ['drawn to a new block that was reset since', fromGone, [[drawnToGone]], [block('c')]],
+  ['left by the removal of its other block', fromGone, [[removed('gone')]], [block('c')]],
 ])('a wire that was %s, and saved so on one block only, before the blueprint was opened', async (_, ofC, saves, to) => {
   const { notices, requests } = await openedHalf(ofC, saves)
   await pass(5000)
@@ -2412,14 +2430,17 @@ test.each([
   expect(notices).toHaveLength(to.length)
 })
 
-test('who has worked on neither block mends what a reset leaves, where nobody else does', async () => {
+test.each<[what: string, ofB: Partial<ActionRecord>, heard: [string, string, ActionRecord], change: object]>([
+  ['reset', { label: 'hers', modified_user: 'ines' }, ['undo', 'theirs', block('b', fromA)], cutAtA],
+  ['removal', fromA, ['removed', 'system', block('a')], removed('a')],
+])('who has worked on neither block mends what a %s leaves, where nobody else does', async (_, ofB, heard, change) => {
   const { blocks, hear, journal, requests } = setUp()
   blocks.onChange(journal.savePoint.follow)
   blocks.put([block('a')])
-  blocks.put([block('b', { label: 'hers', modified_user: 'ines' })])
-  await hear('undo', 'theirs', block('b', fromA))
+  blocks.put([block('b', ofB)])
+  await hear(...heard)
   await pass(10_000)
-  await requests[0]!.answer([{ _meta: { created: 9 }, noticeable_changes: [cutAtA] }])
+  await requests[0]!.answer([{ _meta: { created: 9 }, noticeable_changes: [change] }])
   await pass(5000)
   expect(requests.slice(1).map(({ body }) => body.map(wiresOf))).toEqual([[wiresOf(block('b'))]])
 })
@@ -2440,6 +2461,13 @@ test.each([
   expect(['a', 'b', 'c'].map((guid) => wiresOf(blocks.records.get(guid)!))).toEqual(
     [block('a'), block('b', fromA), block('c', toB)].map(wiresOf),
   )
+})
+
+test('of two who find a half wire in the same moment one mends it, though both hear of the other', async () => {
+  const { drafts, requests } = await openedHalf({}, [[cutAtA], [drawnAtB]])
+  for (const websocket_id of ['theirs', 'mine']) drafts.halfWires.hearFound({ websocket_id })
+  await pass(5000)
+  expect(requests.slice(1)).toHaveLength(1)
 })
 
 test.each([

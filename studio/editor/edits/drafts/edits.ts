@@ -3,6 +3,7 @@ import { diffFields, isSameValue } from '../journal/fields'
 import type { Edit, EditKind, Journal, Step } from '../journal/journal'
 import { withResultsOf } from '../../model/component-blocks'
 import type { ActionRecord, Position } from '../../model/records'
+import { wiredGuids, withoutWiresTo } from '../../model/wires'
 import type { Authors } from './authors'
 import type { AwaitedNews } from './awaited-news'
 import { replacedValues } from './join-edits'
@@ -52,6 +53,13 @@ export function createEdits(options: EditsOptions) {
     return withResultsOf(journal.savePoint.savedCopy(block._meta.guid)!, block)
   }
 
+  /** The cluster refuses a wire to a block that is gone. One that is saved so would keep the block from being edited. */
+  function withoutWiresToGone(block: ActionRecord): ActionRecord {
+    const saved = journal.savePoint.savedCopy(block._meta.guid)
+    const gone = new Set(saved && wiredGuids(saved).filter((guid) => !blocks.records.has(guid)))
+    return gone.size ? withoutWiresTo(gone, block) : block
+  }
+
   /**
    * Changes all of the blocks or none, as one step to undo, and answers whether it did. As long as a colleague's
    * removal of a block isn't saved, an edit keeps the block, and both hear of it.
@@ -63,7 +71,7 @@ export function createEdits(options: EditsOptions) {
       const before = blocks.records.get(block._meta.guid)
       if (!before) return []
       const kept = isRemovedByOther(before) ? withoutRemoval(block) : block
-      return [{ before, after: signed(components.rebuilt(kept, before)) }]
+      return [{ before, after: signed(components.rebuilt(withoutWiresToGone(kept), before)) }]
     })
     // One of the blocks is gone: the others alone would be half of the change.
     if (changes.length < changed.length) return false

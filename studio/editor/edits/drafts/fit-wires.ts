@@ -14,9 +14,8 @@ export type FitWiresOptions = Pick<Foundation, 'blocks' | 'username'> & {
 
 /**
  * Makes the wires fit again between blocks that were reset or are gone and their neighbours, which stayed as they were.
- * The cluster would refuse every later edit of a block whose wire ends nowhere. Whoever has work in the neighbour does
- * it, or has saved it; where that is nobody, whoever has reset the other block. If they have left by now,
- * `contested-pins.ts` does it a moment later.
+ * Whoever has work in the neighbour does it, or has saved it; where that is nobody, whoever has reset the other block.
+ * If they have left by now, `contested-pins.ts` does it a moment later.
  */
 export const createFitWires = ({ blocks, username, authors, mendWires, withSavedEnds }: FitWiresOptions) =>
   /** `changed`: what was reset, and what is gone, without its pins. `isOwnDoing`: the operator did it. */

@@ -24,34 +24,39 @@ const SAVES = 50
 
 /**
  * Finds wires that are saved on one of their blocks only, as after a reset by somebody who may not save while nobody was
- * there who may. Where the saves tell at which end the wire was changed last, it is mended by whoever comes next and may
- * save. Others stay.
+ * there who may. Where the saves tell at which end the wire was changed last, or that the other block was removed, it is
+ * mended by whoever comes next and may save. Others stay.
  */
 export function createHalfWires({ blocks, canSave, cluster, journal, mendFound, state }: HalfWiresOptions) {
-  /** By the names of the wires: the block that has the wire, and the one that lacks it. */
+  /** What this window has found last. */
+  let found: ReadonlySet<string> = new Set()
+
+  /** By the names of the wires: the block that has the wire, and the one that lacks it or is gone. */
   function findHalves(): ReadonlyMap<string, readonly [has: string, lacks: string]> {
     const halves = new Map<string, readonly [string, string]>()
     for (const [guid, block] of blocks.records)
       for (const side of SIDES)
         for (const wire of block.modified_user ? [] : entriesOf(block, side).filter(isWire)) {
           const other = blocks.records.get(wire.action_guid)
-          if (other && !other.modified_user && !hasWire(other, opposite(side), { ...wire, action_guid: guid }))
+          if (!other || (!other.modified_user && !hasWire(other, opposite(side), { ...wire, action_guid: guid })))
             halves.set(keyAt(guid, side, wire), [guid, wire.action_guid])
         }
     return halves
   }
 
-  /** What was done to wires between these blocks, the newest first. */
-  async function readChanges(guids: readonly string[]): Promise<ReadonlyMap<string, readonly Change[]>> {
+  /** What was done to wires between these blocks, the newest first, and which of the blocks were removed. */
+  async function readChanges(guids: readonly string[]) {
     const must = [{ terms: { 'noticeable_changes.action_guid.keyword': guids } }]
     const body = { limit: SAVES, bool: { must }, sort: { '_meta.created': 'desc' }, fields: ['noticeable_changes'] }
     const saves = recordsIn(await cluster.request('POST', 'blueprintchanges/search', { body }).catch(() => null))
     const changes = new Map<string, Change[]>()
+    const removed = new Set<string>()
     for (const { _meta, noticeable_changes } of saves)
       for (const { action_guid, type, previous_value, current_value } of recordsIn(noticeable_changes)) {
+        const guid = textOf(action_guid)
+        if (type === 'removed_action') removed.add(guid)
         const side = SIDES.find((side) => type === `changed_${side}_pins`)
         if (!side) continue
-        const guid = textOf(action_guid)
         const [before, after] = [previous_value, current_value].map((text) => {
           const wires = recordsIn(jsonIn(textOf(text))).filter(isWire)
           return new Set(wires.map((wire) => keyAt(guid, side, wire)))
@@ -63,15 +68,15 @@ export function createHalfWires({ blocks, canSave, cluster, journal, mendFound, 
               { guid, isDrawn: after!.has(key), time: Number(fieldsOf(_meta).created) },
             ])
       }
-    return changes
+    return { changes, removed }
   }
 
   return {
     /** The newest blocks are there. */
     async look(): Promise<void> {
-      const halves = canSave() ? findHalves() : new Map()
-      if (!halves.size) return
-      const changes = await readChanges([...new Set([...halves.values()].flat())])
+      const halves = findHalves()
+      if (!canSave() || !halves.size) return
+      const { changes, removed } = await readChanges([...new Set([...halves.values()].flat())])
       const known = [...halves].flatMap(([key, [has, lacks]]) => {
         const [last, before] = changes.get(key) ?? []
         // Otherwise the order isn't known, or the wire has become half by something that no save tells.
@@ -80,14 +85,16 @@ export function createHalfWires({ blocks, canSave, cluster, journal, mendFound, 
       })
       const { noteOrder, turnOf } = journal.savePoint
       noteOrder(known.toSorted((one, other) => one.time - other.time).map(({ guid }) => guid))
-      const found = known.filter(({ guid, other }) => turnOf(guid) > turnOf(other)).map(({ key }) => key)
-      if (!found.length) return
+      const newer = known.filter(({ guid, other }) => turnOf(guid) > turnOf(other))
+      const loose = [...halves].filter(([, [, lacks]]) => removed.has(lacks) && !blocks.records.has(lacks))
+      found = new Set([...newer.map(({ key }) => key), ...loose.map(([key]) => key)])
+      if (!found.size) return
       tellWindows(cluster, state.blueprint!._meta.guid, 'wires-found')
-      mendFound(new Set(found))
+      mendFound(found)
     },
-    /** Of several who come at the same time the last one does it. */
+    /** Of several who come at the same time the last one does it. Each also hears what it has said itself. */
     hearFound({ websocket_id }: BroadcastMessage): void {
-      if (websocket_id !== cluster.websocket_id) mendFound(new Set())
+      mendFound(websocket_id === cluster.websocket_id ? found : new Set())
     },
   }
 }
