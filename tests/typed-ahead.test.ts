@@ -136,6 +136,7 @@ const PLACES: Record<string, () => Promise<unknown>> = {
   "the blueprint's name": () => page.getByRole('button', { name: 'Rename' }).click(),
   'the next list': () => chooseFromMenu('Add new block', 1000),
   'the Explorer': () => page.getByRole('button', { name: 'Explorer' }).click(),
+  'the cluster switcher, opened by key': () => page.keyboard.press('Control+Shift+K'),
 }
 
 it.each([
@@ -143,6 +144,7 @@ it.each([
   ["the blueprint's name", value, 'value_default'],
   ['the next list', value, 'value_default'],
   ['the Explorer', value, 'value_default'],
+  ['the cluster switcher, opened by key', value, 'value_default'],
   ['a value at a pin', aFunction, 'trigger_custom_function'],
 ])('text for a new block waits for it while the operator types into %s', async (place, ask, type) => {
   const { keyboard } = page

@@ -101,7 +101,10 @@ export function createTypedAhead(options: TypedAheadOptions) {
   }
 
   let isAwaiting = false
-  /** Whether the operator has used the mouse since they asked for a block. Until that comes, only they open a field. */
+  /**
+   * Whether the operator has used the mouse, or a shortcut that doesn't wait, since they asked for a block. Until that
+   * comes, only they open a field.
+   */
   let isLed = false
 
   /** Ends the pause when something takes the keyboard: waiting keys come before those that are typed there. */
@@ -266,7 +269,10 @@ export function createTypedAhead(options: TypedAheadOptions) {
     // The paste event follows, which has the text.
     if (isCommand(event) && keyName(event) === 'v') return event.stopImmediatePropagation()
     const isAtOnce = isView(event) && !steps.length && isKeyboardFree()
-    if (!isAtOnce && !isKnown(event)) return
+    if (!isAtOnce && !isKnown(event)) {
+      isLed ||= isCommand(event)
+      return
+    }
     event.preventDefault()
     event.stopImmediatePropagation()
     const typed = { key, code, shiftKey, ctrlKey, metaKey }
