@@ -193,3 +193,14 @@ it('a block that comes before the one asked for earlier leaves that its text', a
   await page.keyboard.type('two')
   await expect.poll(texts, soon).toEqual(['two', 'one'])
 })
+
+it('a text that still waits when the operator leaves the page is offered on the next one', async () => {
+  await clear()
+  await slow()
+  await value()
+  await page.keyboard.type('one')
+  await PLACES['a value at a pin']!()
+  await page.getByRole('link', { name: 'Blueprints', exact: true }).first().click()
+  await page.waitForURL(/blueprints$/)
+  await page.getByRole('status').getByText('“one”').waitFor()
+})

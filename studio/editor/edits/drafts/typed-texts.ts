@@ -31,6 +31,7 @@ const REASONS = {
   gone: 'What you were typing into is gone.',
   changed: 'What you were typing into has changed since.',
   unfinished: 'What you were typing was not finished.',
+  ahead: 'There was no place for what you typed ahead.',
 }
 
 /** Tells the operator of a text that can't go back to its place, and offers to copy it. */

@@ -24,7 +24,7 @@ async function play(steps: string): Promise<string> {
   let draw = () => {}
   const { waitFor } = createTypedAhead({
     lifetime,
-    notify: () => void commands.push('told'),
+    notify: ({ text }) => void commands.push(`told${/“.*”/s.exec(text!) ?? ''}`),
     selection: { activeActions: new Set(), select() {} },
     isDue: () => isDue,
     isDrawn: () => isDrawn,
@@ -59,6 +59,7 @@ async function play(steps: string): Promise<string> {
       commands.push('drawn')
       draw()
     },
+    left: lifetime.dispose,
     pin: () => document.querySelector('i')!.focus(),
     drag: () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true })),
     drop() {
@@ -81,9 +82,9 @@ async function play(steps: string): Promise<string> {
 }
 
 it.each([
-  ['for a block without a field letters mean nothing', 'choose h comes e l pause m', 'told m'],
-  ['nor do they when it was there first', 'choose comes h Backspace e pause', 'told'],
-  ['what ends a text ends that', 'choose comes h e Tab Enter', 'told Tab Enter'],
+  ['for a block without a field letters mean nothing', 'choose h comes e l pause m', 'told“hel” m'],
+  ['nor do they when it was there first', 'choose comes h Backspace e pause', 'told“e”'],
+  ['what ends a text ends that', 'choose comes h e Tab Enter', 'told“he” Tab Enter'],
   [
     'a value gets its keys however late it is there',
     'choose slow comes 4 Enter pause pause pause pause field',
@@ -93,12 +94,12 @@ it.each([
   [
     'of a block that fails nothing is left, and none is added to the one before',
     'choose a fails Tab Enter b Enter pause',
-    'told',
+    'told“a\n\nb”',
   ],
   ['once the operator has seen that, keys are commands again', 'choose fails Enter pause Enter', 'told Enter'],
   ['they are at once for who has waited for it', 'choose fails pause Enter', 'Enter'],
   ['a search that found nothing can be corrected at once', 'choose fails field Backspace b', 'Backspace b'],
-  ['what was meant for its block stays out of it', 'choose fails field a Backspace b pause', 'told'],
+  ['what was meant for its block stays out of it', 'choose fails field a Backspace b pause', 'told“b”'],
   ['from a field Tab waits for no other block', 'choose undrawn field Tab comes', 'Tab'],
   [
     'from the canvas it waits for its block to be drawn, and so do the keys after it',
@@ -110,8 +111,9 @@ it.each([
     'choose undrawn field Enter Tab Enter comes drawn',
     'Enter drawn Tab Enter',
   ],
-  ['a pin takes the space bar, and no letters', 'choose comes pin Enter a pause pin _', 'Enter told  '],
-  ['the list that the mouse has opened meanwhile has its keys', 'choose a drag fails drop b', 'told b'],
+  ['a pin takes the space bar, and no letters', 'choose comes pin Enter a pause pin _', 'Enter told“a”  '],
+  ['the list that the mouse has opened meanwhile has its keys', 'choose a drag fails drop b', 'told“a” b'],
+  ['a page that is left gives the text back', 'choose a b x Backspace left comes', 'told“ab”'],
   ['after a paste letters are commands', 'choose g pasted l', 'g l'],
 ])('%s: %s', async (_, steps, commands) => {
   expect(await play(steps)).toBe(commands)

@@ -1,6 +1,8 @@
 import { keyName } from '#libs/key-name'
 import { isSecondPress } from '#core/keys-and-pointer/second-press'
+import { beginOf } from '#libs/letters'
 import { nextTick } from 'vue'
+import { offerText } from '../../edits/drafts/typed-texts'
 import type { Foundation } from '../../ground/foundation'
 import type { Lifetime } from '#core/events/lifetime'
 import type { Selection } from '../../ground/selection'
@@ -29,7 +31,7 @@ const LOOK_MS = 30
 const LOOKS = 40
 /** An operator who presses the next key within this time hasn't seen the effect of the last ones. */
 const PAUSE_MS = 400
-const LEFT_OUT = 'What you typed ahead was left out: there was no place for it.'
+const LEFT_OUT = { text: 'Keys that you pressed ahead were left out.', tone: 'yellow', id: 'typed-ahead' } as const
 /** A press that moves less than this is a click. In window pixels. */
 const CLICK_REACH = 5
 
@@ -68,6 +70,17 @@ const isOneOf = (keys: readonly string[], step?: Step): boolean => typeof step =
 const isTaken = (text: Key): boolean =>
   !isKeyboardFree() &&
   (text.key === ' ' || document.activeElement!.closest('input, textarea, [role="dialog"]') !== null)
+
+/** What the keys would have written. */
+function textOf(keys: readonly Step[]): string {
+  let text = ''
+  for (const key of keys) {
+    if (typeof key === 'function' || BEFORE_TEXT.includes(key.key)) text += '\n'
+    else if (key.key === 'Backspace') text = beginOf(text, text.length - 1)
+    else if (isText(key) || key.text) text += key.text ?? key.key
+  }
+  return text.trim()
+}
 
 /** Where the operator writes or chooses something. */
 const ROOMS = 'input, textarea, [role="dialog"], [role="menu"]'
@@ -127,7 +140,12 @@ export function createTypedAhead(options: TypedAheadOptions) {
   function catchTexts(): void {
     if (isKeyboardFree()) catcher.begin()
   }
-  lifetime.own(catcher.end)
+  lifetime.own(() => {
+    catcher.end()
+    const text = textOf(steps.splice(0))
+    // The page that follows shows the notice.
+    if (text) void nextTick(() => notify(offerText('ahead', text)))
+  })
 
   /**
    * Waits until something that opens has taken the keyboard. It also waits for a busy list, which is about to close,
@@ -146,12 +164,12 @@ export function createTypedAhead(options: TypedAheadOptions) {
   /** Drops the waiting keys, and those still typed, because the place for which they were meant isn't there. */
   async function dropKeys(ends: readonly string[] = []): Promise<void> {
     let holder: HTMLElement | null = null
-    let dropped = 0
+    const dropped: Step[] = []
     for (;;) {
       // The list is open again, and the operator corrects the text that found nothing.
-      if (holder && !dropped && isOneOf(['Backspace'], steps[0])) break
+      if (holder && !dropped.length && isOneOf(['Backspace'], steps[0])) break
       const end = steps.findIndex((step) => typeof step === 'function' || isOneOf(ends, step))
-      dropped += steps.splice(0, end < 0 ? steps.length : end).length
+      dropped.push(...steps.splice(0, end < 0 ? steps.length : end))
       if (end >= 0 || place || !isTyping()) break
       // The unseen field takes the keyboard: a list that is open again would take accents and composed words.
       if (!isKeyboardFree()) holder = document.activeElement as HTMLElement
@@ -159,7 +177,8 @@ export function createTypedAhead(options: TypedAheadOptions) {
       await pause()
     }
     if (isKeyboardFree()) holder?.focus({ preventScroll: true })
-    if (dropped) notify({ text: LEFT_OUT, tone: 'yellow', id: 'typed-ahead' })
+    const text = textOf(dropped)
+    if (dropped.length) notify(text ? offerText('ahead', text) : LEFT_OUT)
   }
 
   async function press(key: Key): Promise<void> {
@@ -270,7 +289,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     if (isCommand(event) && keyName(event) === 'v') return event.stopImmediatePropagation()
     const isAtOnce = isView(event) && !steps.length && isKeyboardFree()
     if (!isAtOnce && !isKnown(event)) {
-      isLed ||= isCommand(event)
+      isLed ||= isCommand(event) && key.length === 1
       return
     }
     event.preventDefault()
