@@ -194,6 +194,22 @@ it('a block that comes before the one asked for earlier leaves that its text', a
   await expect.poll(texts, soon).toEqual(['two', 'one'])
 })
 
+it.each([
+  ['as it appears', () => Promise.resolve()],
+  ['after typing elsewhere', PLACES['a value at a pin']!],
+])('a press into the field of a new block leaves what was typed before at its begin: %s', async (_, goElsewhere) => {
+  await clear()
+  await slow()
+  await value()
+  await page.keyboard.type('one')
+  await goElsewhere()
+  const find = () => document.querySelector('.item.value_default .value')?.getBoundingClientRect().toJSON()
+  const { x, y } = await (await page.waitForFunction(find, null, soon)).jsonValue()
+  await page.mouse.click(x + 40, y + 10)
+  await page.keyboard.type('two')
+  await expect.poll(texts, soon).toEqual(['onetwo'])
+})
+
 it('a text that still waits when the operator leaves the page is offered on the next one', async () => {
   await clear()
   await slow()

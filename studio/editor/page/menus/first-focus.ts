@@ -26,14 +26,16 @@ export function createFirstFocus(page: Document = document) {
   }
   const takeKeyboard = (take: () => void): void => (isComposing(page) ? later(take) : take())
 
+  const fieldOf = (guid: string) => page.getElementById(`input-${guid}`) ?? page.getElementById(`comment-${guid}`)
+
   /** Puts the keyboard into a block's field for a value or comment, unless the operator uses it elsewhere by then. */
   function focusFieldAtAction(guid: string, looks = LOOKS): void {
     later(() => {
-      const field = page.getElementById(`input-${guid}`) ?? page.getElementById(`comment-${guid}`)
+      const field = fieldOf(guid)
       if (!field && looks > 1) focusFieldAtAction(guid, looks - 1)
       else if (field && isKeyboardFree(page)) field.focus({ preventScroll: true })
     })
   }
 
-  return { takeKeyboard, focusFieldAtAction, isLooking: () => timer !== undefined, dispose: stop }
+  return { takeKeyboard, fieldOf, focusFieldAtAction, isLooking: () => timer !== undefined, dispose: stop }
 }

@@ -75,7 +75,7 @@ export function createMenus(options: MenusOptions) {
   })
   const showNew = createShowNew({ ...options, lifetime })
   const blockKeys = createBlockKeys({ ...options, lifetime })
-  const { focusFieldAtAction, takeKeyboard, isLooking, dispose } = createFirstFocus()
+  const { fieldOf, focusFieldAtAction, takeKeyboard, isLooking, dispose } = createFirstFocus()
   lifetime.own(dispose)
   const isFar = () => options.canvas.camera.view.zoom < NEAR
   /** Moves the view close to a block that is seen from afar, where it has neither fields nor pins. */
@@ -85,6 +85,7 @@ export function createMenus(options: MenusOptions) {
     lifetime,
     notify: options.notify,
     selection: options.selection,
+    fieldOf,
     focusValue: focusFieldAtAction,
     isDue: () => (popups.isChoosing() ? !document.activeElement?.closest('[role="dialog"]') : isLooking()),
     isDragging: () => options.canvas.pointer.isHeld,

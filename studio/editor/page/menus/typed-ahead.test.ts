@@ -30,6 +30,7 @@ async function play(steps: string): Promise<string> {
     isDrawn: () => isDrawn,
     isDragging: () => false,
     settled: () => settled,
+    fieldOf: () => null,
     focusValue() {},
   })
   function pressed({ key }: KeyboardEvent): void {

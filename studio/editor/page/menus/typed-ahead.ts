@@ -20,7 +20,9 @@ export interface TypedAheadOptions extends Pick<Foundation, 'notify'> {
   settled(): Promise<void>
   /** Whether the operator holds something with the mouse. */
   isDragging(): boolean
-  /** Puts the keyboard into the field for a block's value, if it has one. */
+  /** The field for a block's value or comment, once it is drawn. */
+  fieldOf(guid: string): Element | null
+  /** Puts the keyboard into that field, if the block has one. */
   focusValue(guid: string): void
 }
 
@@ -90,7 +92,7 @@ const ROOMS = 'input, textarea, [role="dialog"], [role="menu"]'
  * wait, and are pressed in their order as soon as the page has reached the place for which each was meant.
  */
 export function createTypedAhead(options: TypedAheadOptions) {
-  const { lifetime, notify, selection, isDue, isDrawn, settled, isDragging, focusValue } = options
+  const { lifetime, notify, selection, isDue, isDrawn, settled, isDragging, fieldOf, focusValue } = options
   const steps: Step[] = []
   let isRunning = false
   let isPressing = false
@@ -102,9 +104,15 @@ export function createTypedAhead(options: TypedAheadOptions) {
   const pressed = new WeakSet<Event>()
   /** The element to which the operator has gone with the mouse meanwhile. Keys that are typed there don't wait. */
   let place: Element | null = null
+  /** The block that has come and gets the next waiting keys. */
+  let receiver = ''
+  const isAtField = () => document.activeElement === fieldOf(receiver)
   function findPlace(): void {
     const { activeElement } = document
-    place = isKeyboardFree() ? null : (activeElement!.closest('[role="dialog"], [role="menu"]') ?? activeElement)
+    // What is typed into the field for the waiting keys comes after these, unless some are for another block.
+    const isNext = isAtField() && steps.length > 0 && steps.every((step) => typeof step === 'object')
+    place =
+      isKeyboardFree() || isNext ? null : (activeElement!.closest('[role="dialog"], [role="menu"]') ?? activeElement)
   }
   /** Whether the operator is at work there, or holds something with the mouse. */
   const isElsewhere = (): boolean =>
@@ -123,7 +131,9 @@ export function createTypedAhead(options: TypedAheadOptions) {
   /** Ends the pause when something takes the keyboard: waiting keys come before those that are typed there. */
   let goOn = () => {}
   lifetime.listen(window, 'focusin', () => {
-    goOn()
+    // A press sets the caret only after this event.
+    if (isLed) lifetime.after(0, () => goOn())
+    else goOn()
     if (!isAwaiting || !isLed) return
     findPlace()
     // A field that closes gives the keyboard back to the button that had opened it.
@@ -230,6 +240,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     // If the operator has asked for this block by mouse, the keys before are for another one.
     const isNext = isRunning && !isPressing
     async function wait(): Promise<void> {
+      receiver = ''
       // The menu in which the block was chosen closes first.
       await nextTick()
       if (isNext && !isElsewhere()) leave()
@@ -237,6 +248,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
       const guid = await coming
       typedAt = performance.now()
       if (guid === null) return dropKeys()
+      receiver = guid ?? ''
       isTextDue = Boolean(guid)
       const take = early.get(guid ?? '')
       if (!take) await opened()
@@ -244,6 +256,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
       while (isElsewhere()) await pause()
       if (!guid || !(take || steps.length)) return
       early.delete(guid)
+      if (isAtField()) return
       leave()
       selection.select([guid])
       ;(take ?? focusValue)(guid)
