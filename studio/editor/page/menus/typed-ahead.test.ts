@@ -20,6 +20,7 @@ async function play(steps: string): Promise<string> {
   let settle = (_guid: string | null | void) => {}
   let settled = Promise.resolve()
   let isDue = false
+  let own: HTMLElement | null = null
   let isDrawn = true
   let draw = () => {}
   const { waitFor } = createTypedAhead({
@@ -30,7 +31,7 @@ async function play(steps: string): Promise<string> {
     isDrawn: () => isDrawn,
     isDragging: () => false,
     settled: () => settled,
-    fieldOf: () => null,
+    fieldOf: () => own,
     focusValue() {},
   })
   function pressed({ key }: KeyboardEvent): void {
@@ -50,6 +51,11 @@ async function play(steps: string): Promise<string> {
     field() {
       isDue = false
       document.querySelector('input')!.focus()
+    },
+    beside() {
+      isDue = true
+      own = document.querySelector('input')!
+      own.focus()
     },
     undrawn() {
       isDrawn = false
@@ -91,6 +97,7 @@ it.each([
     'choose slow comes 4 Enter pause pause pause pause field',
     '4 Enter',
   ],
+  ['so it does at once beside the popup of another block', 'choose 4 2 beside comes', '4 2'],
   ['other keys are for the block that has come', 'choose Delete comes Enter', 'Delete Enter'],
   [
     'of a block that fails nothing is left, and none is added to the one before',

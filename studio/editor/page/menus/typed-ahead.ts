@@ -160,12 +160,13 @@ export function createTypedAhead(options: TypedAheadOptions) {
   /**
    * Waits until something that opens has taken the keyboard. It also waits for a busy list, which is about to close,
    * and for a word that is still being composed. `isWriting`: a letter was written into a field, which opens nothing.
+   * Once the new block's field has the keyboard, a popup of another block is no reason to wait.
    */
   async function opened(isWriting = false): Promise<void> {
     await nextTick()
     const isBusy = () => document.activeElement?.closest('[aria-busy="true"]')
     const looks = isWriting ? 0 : LOOKS
-    for (let look = 0; isBusy() || (look < looks && isDue()); look++) {
+    for (let look = 0; isBusy() || (look < looks && isDue() && !isAtField()); look++) {
       catchTexts()
       await pause()
     }
