@@ -14,7 +14,8 @@ afterEach(() => {
 
 /** Plays what the operator does: keys, a block that appears or fails, and time that passes. */
 async function play(steps: string): Promise<string> {
-  document.body.innerHTML = '<i tabindex="0"></i><form role="dialog"><input /></form>'
+  document.body.innerHTML =
+    '<i tabindex="0"></i><form role="dialog"><input /></form><b role="dialog" aria-modal="true" tabindex="0"></b>'
   const lifetime = createLifetime()
   const commands: string[] = []
   let settle = (_guid: string | null | void) => {}
@@ -67,6 +68,7 @@ async function play(steps: string): Promise<string> {
       draw()
     },
     left: lifetime.dispose,
+    covered: () => document.querySelector('b')!.focus(),
     pin: () => document.querySelector('i')!.focus(),
     drag: () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true })),
     drop() {
@@ -122,6 +124,7 @@ it.each([
   ['a pin takes the space bar, and no letters', 'choose comes pin Enter a pause pin _', 'Enter told“a”  '],
   ['the list that the mouse has opened meanwhile has its keys', 'choose a drag fails drop b', 'told“a” b'],
   ['a page that is left gives the text back', 'choose a b x Backspace left comes', 'told“ab”'],
+  ['so does a dialog that covers the page', 'choose a b covered comes pause', 'told“ab”'],
   ['after a paste letters are commands', 'choose g pasted l', 'g l'],
 ])('%s: %s', async (_, steps, commands) => {
   expect(await play(steps)).toBe(commands)

@@ -68,10 +68,13 @@ const isKnown = (key: Key): boolean =>
 
 const isOneOf = (keys: readonly string[], step?: Step): boolean => typeof step === 'object' && keys.includes(step.key)
 
-/** Whether something takes a typed text: a field or a list. The space bar also presses pins and buttons. */
+/**
+ * Whether something takes a typed text: a field or a list. The space bar also presses pins and buttons. A dialog that
+ * covers the page, as the settings do, takes none outside its fields.
+ */
 const isTaken = (text: Key): boolean =>
   !isKeyboardFree() &&
-  (text.key === ' ' || document.activeElement!.closest('input, textarea, [role="dialog"]') !== null)
+  (text.key === ' ' || document.activeElement!.closest('input, textarea, [role="dialog"]:not([aria-modal])') !== null)
 
 /** What the keys would have written. */
 function textOf(keys: readonly Step[]): string {
