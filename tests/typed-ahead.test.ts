@@ -210,6 +210,17 @@ it.each([
   await expect.poll(texts, soon).toEqual(['onetwo'])
 })
 
+it('a press on the free canvas as a new comment appears keeps no text from it', async () => {
+  await clear()
+  await slow()
+  await nextComment()
+  await page.keyboard.type('one')
+  const find = () => document.querySelector('.item.comment_chat input')?.getBoundingClientRect().toJSON()
+  const { x, y } = await (await page.waitForFunction(find, null, soon)).jsonValue()
+  await page.mouse.click(x + 40, y + 150)
+  await expect.poll(texts, soon).toEqual(['one'])
+})
+
 it('a text that still waits when the operator leaves the page is offered on the next one', async () => {
   await clear()
   await slow()

@@ -107,13 +107,15 @@ export function createTypedAhead(options: TypedAheadOptions) {
   const pressed = new WeakSet<Event>()
   /** The element to which the operator has gone with the mouse meanwhile. Keys that are typed there don't wait. */
   let place: Element | null = null
+  /** How many blocks are awaited. */
+  let waits = 0
   /** The block that has come and gets the next waiting keys. */
   let receiver = ''
   const isAtField = () => document.activeElement === fieldOf(receiver)
   function findPlace(): void {
     const { activeElement } = document
     // What is typed into the field for the waiting keys comes after these, unless some are for another block.
-    const isNext = isAtField() && steps.length > 0 && steps.every((step) => typeof step === 'object')
+    const isNext = isAtField() && steps.length > 0 && waits === Number(isAwaiting)
     place =
       isKeyboardFree() || isNext ? null : (activeElement!.closest('[role="dialog"], [role="menu"]') ?? activeElement)
   }
@@ -227,8 +229,6 @@ export function createTypedAhead(options: TypedAheadOptions) {
     place = null
   }
 
-  /** How many blocks are awaited. */
-  let waits = 0
   /** What new blocks ask for that have come before their turn, by their guids. */
   const early = new Map<string, () => void>()
   /** Lets a new block take the keyboard once the keys for it have their turn, and the operator isn't elsewhere. */
