@@ -16,7 +16,7 @@ import { dropChange, type ValidationState } from './validation-state'
 export type ColleagueNewsOptions = Pick<
   Foundation,
   'blocks' | 'cluster' | 'hub' | 'notify' | 'people' | 'selection' | 'state' | 'types' | 'username'
-> & { returned: Pick<ReturnedWork, 'isLost' | 'noteLost'>; validation: ValidationState }
+> & { returned: Pick<ReturnedWork, 'isLost' | 'isShown' | 'noteLost'>; validation: ValidationState }
 
 /** What the operator hears when a colleague and they have worked on the same blocks, by kind. */
 const NEWS = {
@@ -378,7 +378,10 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
       if (!kind) return
       people.meet(message)
       const who = textOf(message.username)
-      const told = recordsIn(message.blocks)
+      // A text that was put back by then stands again.
+      const isBack = ({ guid, was }: Record<string, unknown>) =>
+        kind === 'overridden' && textOf(was) !== '' && returned.isShown(textOf(guid), textOf(was))
+      const told = recordsIn(message.blocks).filter((one) => !isBack(one))
       tellAll(new Map(told.map(({ guid, was }): Told => [textOf(guid), { kind, who, was: textOf(was) }])))
     },
 

@@ -893,6 +893,15 @@ test('an edit that is put back after a crash counts as made without having seen 
   expect(seenIn(0).blocks.map(({ seen }) => Object.values(seen).flat().length)).toEqual([0, 2])
 })
 
+test('a text that stands is not told as replaced, though another window says so', async () => {
+  const { drafts, edit, notices } = setUp()
+  edit('a', 'mine')
+  const said = (was: string) => ({ to: 'me', kind: 'overridden', username: 'ines', blocks: [{ guid: 'a', was }] })
+  drafts.broadcastReplaced({ message: said('mine') })
+  drafts.broadcastReplaced({ message: said('earlier') })
+  expect(notices).toEqual([expect.stringContaining('“earlier”')])
+})
+
 test('whose removal the cluster has refused hears that it gives way to a colleague who works on the block', async () => {
   const { blocks, drafts, hear, journal, notices, requests } = setUp()
   journal.savePoint.put(blocks.records.get('a')!)
@@ -1718,6 +1727,7 @@ test('whose edit replaces what a colleague has set meanwhile hears whose it was,
     { event: 'edit-replaced', message: { to: 'ines', blocks: [{ guid: 'a', was: 'theirs' }] } },
   ])
 
+  for (const guid of ['a', 'b']) edit(guid, 'theirs')
   const lost = ['mine', 'mine too'].map((was, at) => ({ guid: 'ab'[at], was }))
   const message = { blocks: lost, kind: 'overridden', username: 'ines', firstname: 'Ines', lastname: 'Duarte' }
   for (const to of ['me', 'tomas']) drafts.broadcastReplaced({ message: { ...message, to } })

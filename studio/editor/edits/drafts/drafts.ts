@@ -113,6 +113,7 @@ export function createDrafts(options: DraftsOptions) {
     mendWires,
     withSavedEnds,
     halfWires,
+    lostTexts,
     toldEdits,
     signed: edits.signed,
     resetHeldBlocks: held.resetHeldBlocks,

@@ -285,6 +285,19 @@ test('a removal that a colleague has undone since does not come back with a wire
   expect(blocks.records.get('a')).not.toHaveProperty('is_removed')
 })
 
+test('whose text is reset hears which it was, also when they typed it on an earlier page', async () => {
+  const page = await open([a])
+  page.drafts.updateActionWithData({ ...a, value: 'mine' })
+  await page.drafts.drain()
+  await page.drafts.dispose()
+  const theirs = { ...a, value: 'mine', position: [9, 9] as const, modified_user: 'ines' }
+  const next = await open([theirs])
+  const drafts = { a: { names: ['me', 'ines'] } }
+  next.drafts.toldContributors.hearAnswer({ message: { to: 'mine', drafts } } as never)
+  await hear(next, a, 'undo')
+  await vi.waitFor(() => expect(next.notices).toEqual([expect.stringMatching(/ines reset .* “mine”/)]))
+})
+
 test('who had an edit put back hears which text it replaced that came before the cluster had it', async () => {
   const page = await open([a], { answer: refuse })
   page.drafts.updateActionWithData({ ...a, value: 'mine' })

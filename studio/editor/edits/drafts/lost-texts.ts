@@ -130,6 +130,10 @@ export function createLostTexts(
   }
 
   return {
+    /** Whether the operator has set this value a moment ago, perhaps on an earlier page. */
+    hasSet: (guid: string, { key, newValue }: FieldChange): boolean =>
+      own.get(placeOf({ guid, name: key }))?.short === shortForm(newValue),
+
     /** The operator edits blocks. The canvas doesn't show it yet. */
     noteEdit(changes: Edit['changes'], isNew: boolean): void {
       const { size } = own

@@ -42,7 +42,15 @@ export function createReturnedWork({ blocks, hub, state, validation }: ReturnedW
     }
   }
 
+  function stands(guid: string, text: string): boolean {
+    const block = blocks.records.get(guid)
+    return block !== undefined && standsOnlyIn(block, undefined, text)
+  }
+
   return {
+    /** Whether today's canvas shows the text. */
+    isShown: (guid: string, text: string): boolean => !state.timelineMode && stands(guid, text),
+
     /** Whether a notice tells that this text is lost. */
     isLost: (guid: string, text: string): boolean => missing.some((lost) => lost.guid === guid && lost.was === text),
 
@@ -61,11 +69,7 @@ export function createReturnedWork({ blocks, hub, state, validation }: ReturnedW
 
     /** The timeline has closed. A text that was replaced and given back meanwhile has never left today's canvas. */
     followPutOff(): void {
-      const stands = ({ guid, was }: LostWork) => {
-        const block = blocks.records.get(guid)
-        return was !== undefined && block !== undefined && standsOnlyIn(block, undefined, was)
-      }
-      takeBack(missing.filter(stands))
+      takeBack(missing.filter(({ guid, was }) => was !== undefined && stands(guid, was)))
     },
   }
 }
