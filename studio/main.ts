@@ -10,7 +10,7 @@ import { showCutTexts } from '#core/keys-and-pointer/cut-texts'
 import { takeDecimalCommas } from '#core/keys-and-pointer/decimal-comma'
 import { directives } from '#core/keys-and-pointer/directives'
 import { selectNothingByButtons } from '#core/keys-and-pointer/stray-selections'
-import { openOnce } from '#core/keys-and-pointer/second-press'
+import { followPresses, openOnce } from '#core/keys-and-pointer/second-press'
 import { pressOnce } from '#core/keys-and-pointer/held-enter'
 import { whenIdle } from '#core/window/idle'
 import { leaveKeysToInputMethods } from '#core/keys-and-pointer/input-methods'
@@ -22,6 +22,7 @@ import { pages } from './pages'
 
 function start(): void {
   pressOnce(window)
+  followPresses(window)
   selectNothingByButtons(document)
   mendTornAccents(document)
   leaveKeysToInputMethods(document)

@@ -51,6 +51,25 @@ it.each(LISTS)('a double click takes one %s, and not the next, which has moved u
   await expect.poll(stored, PATIENT).toEqual(before.slice(1, -1))
 })
 
+it('quick presses on "Delete" in a list only ask, however many they are', async () => {
+  const page = await openWindow('demo', 'blueprinttags')
+  const rows = page.locator('tbody tr')
+  const bins = page.getByRole('button', { name: 'Delete' })
+  const box = (await bins.first().boundingBox())!
+  const at = { x: box.x + box.width / 2, y: box.y + box.height / 2, button: 'left' } as const
+  const hand = await page.context().newCDPSession(page)
+  const before = await rows.count()
+  const first = Date.now() / 1000
+  for (const [index, clickCount] of [1, 2, 3, 1, 2, 3].entries())
+    for (const type of ['mousePressed', 'mouseReleased'] as const)
+      await hand.send('Input.dispatchMouseEvent', { ...at, type, clickCount, timestamp: first + index / 5 })
+  await page.getByRole('button', { name: 'Cancel' }).press('Enter')
+  // If a press had removed the first row, it would be missing too once this removal is stored.
+  await bins.last().press('Enter')
+  await page.getByRole('row', { name: 'Delete this item?' }).getByRole('button', { name: 'Delete' }).press('Enter')
+  await expect.poll(() => rows.count(), PATIENT).toBe(before - 1)
+})
+
 it('a double click beside a field opens its page, and nothing of the list that comes up there', async () => {
   const page = await openWindow('demo', 'bpfields')
   const title = page.locator('td .row-title')

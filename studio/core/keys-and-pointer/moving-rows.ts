@@ -1,4 +1,5 @@
 import { watch } from 'vue'
+import { isFurtherPress } from './second-press'
 
 /** How long it takes the operator to see that the rows under the pointer have moved. */
 const UNSEEN_MS = 500
@@ -14,5 +15,5 @@ export function useMovingRows(keys: () => readonly string[] | undefined): (press
     () => keys()?.join('\n'),
     (_, before) => void (before && (movedAt = Date.now())),
   )
-  return ({ detail }) => detail === 0 || (detail === 1 && Date.now() - movedAt >= UNSEEN_MS)
+  return (press) => press.detail === 0 || (!isFurtherPress(press) && Date.now() - movedAt >= UNSEEN_MS)
 }

@@ -1,7 +1,32 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest'
 import { createMemoryHistory, createRouter } from 'vue-router'
-import { openOnce } from './second-press'
+import { followPresses, isFurtherPress, openOnce } from './second-press'
+
+const PRESSES: readonly [what: string, isFurther: boolean, detail: number, at: number, x: number][] = [
+  ['the first one', false, 1, 0, 50],
+  ['the second', true, 2, 200, 50],
+  ['the third', true, 3, 400, 51],
+  ['the fourth, which the browser counts as one', true, 1, 600, 51],
+  ['the fifth', true, 2, 800, 51],
+  ['one at another place', false, 1, 1000, 90],
+  ['a script that presses there again', false, 1, 1100, 90],
+  ['a second one', true, 2, 1300, 90],
+  ['a key', false, 0, 1400, 90],
+  ['one after a while', false, 1, 2000, 90],
+]
+test('however long a quick series at one place is, all its presses but the first are further ones', () => {
+  followPresses(window)
+  const judged = PRESSES.map(([what, , detail, timeStamp, x]) => {
+    const down = new PointerEvent('pointerdown')
+    for (const [name, value] of Object.entries({ timeStamp, x, y: 0 })) Object.defineProperty(down, name, { value })
+    if (detail) window.dispatchEvent(down)
+    const click = new MouseEvent('click', { detail })
+    window.dispatchEvent(click)
+    return [what, isFurtherPress(click)]
+  })
+  expect(judged).toEqual(PRESSES.map(([what, isFurther]) => [what, isFurther]))
+})
 
 test('the second press of a double click is not for the page that the first one has opened; all others count', async () => {
   const page = { template: '' }

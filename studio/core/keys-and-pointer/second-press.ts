@@ -10,21 +10,42 @@ export const isSecondPress = (first: PointerEvent | null, { timeStamp, x, y }: P
   timeStamp - first.timeStamp < SOON_MS &&
   Math.max(Math.abs(x - first.x), Math.abs(y - first.y)) <= NEAR
 
+let latest: PointerEvent | null = null
+/** Whether the latest press belongs to a series of which the browser has counted more than one. */
+let isSeries = false
+
+/** Follows the presses for `isFurtherPress`. */
+export function followPresses(page: Pick<Window, 'addEventListener'>): void {
+  const press = (event: PointerEvent) => {
+    isSeries &&= isSecondPress(latest, event)
+    latest = event
+  }
+  page.addEventListener('pointerdown', press, true)
+  page.addEventListener('click', ({ detail }) => void (isSeries ||= detail > 1), true)
+}
+
+/**
+ * Whether a press follows others that came quickly at the same place, as the second one of a double click. The browser
+ * counts only to three and then begins again at one. A press by keyboard has the count zero and is never a further one.
+ */
+export const isFurtherPress = ({ detail }: MouseEvent): boolean => detail > 1 || (detail === 1 && isSeries)
+
 /** Lets a double click open only one page: its second press is not meant for what has come under the pointer there. */
 export function openOnce(page: Pick<Window, 'addEventListener'>, router: Pick<Router, 'afterEach'>): void {
   let last: PointerEvent | null = null
-  /** The last press before the page came. */
+  /** The last press before the page came, and then each one that still belongs to it. */
   let opener: PointerEvent | null = null
   let isStray = false
   router.afterEach((to, from) => void (to.path !== from.path && (opener = last)))
 
   function press(event: PointerEvent): void {
     isStray = isSecondPress(opener, event)
-    if (isStray) event.stopPropagation()
-    else last = event
+    if (!isStray) return void (last = event)
+    opener = event
+    event.stopPropagation()
   }
   function drop(event: MouseEvent): void {
-    if (!isStray || event.detail < 2) return
+    if (!isStray || !isFurtherPress(event)) return
     event.preventDefault()
     event.stopPropagation()
   }

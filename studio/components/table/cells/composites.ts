@@ -1,5 +1,6 @@
 import { firstLetters } from '#libs/letters'
 import { addressName } from '#core/blueprints/short-ids'
+import { isFurtherPress } from '#core/keys-and-pointer/second-press'
 import { textOf } from '#libs/values'
 import { AppWindow, ChartNoAxesColumn, Database, Eye, RotateCcw, Shield, Table2 } from '@lucide/vue'
 import { h, type Component } from 'vue'
@@ -26,7 +27,7 @@ const blueprintPage = ({ row, guid }: Cell) => address`/blueprints/view/${addres
 
 /** The second press of a double click would take the filter back, or hit the tag of a row that has moved up. */
 const filterByTag = (tag: Row, table: CellTable) =>
-  onPlainClick(({ detail }) => void (detail > 1 || table.selectblueprintTag(tag)))
+  onPlainClick((press) => void (isFurtherPress(press) || table.selectblueprintTag(tag)))
 
 const tagButton = (tag: Row, { table }: Cell) =>
   h(

@@ -1,3 +1,5 @@
+import { isFurtherPress } from '#core/keys-and-pointer/second-press'
+
 export interface CellClicks {
   host: string
   addSearchToken(field: string, value: string): void
@@ -13,7 +15,7 @@ export function createCellClicks({ host, addSearchToken, goTo }: CellClicks) {
     if (event.defaultPrevented || !(event.target instanceof Element)) return
     const link = event.target.closest<HTMLAnchorElement>('a[href]')
     // The second press of a double click may hit a row that the first one has moved there.
-    if (event.detail > 1) return void (link && event.preventDefault())
+    if (isFurtherPress(event)) return void (link && event.preventDefault())
     const filter = event.target.closest<HTMLElement>('[data-filter-field]')
     if (filter) {
       event.preventDefault()
