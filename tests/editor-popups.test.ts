@@ -441,3 +441,20 @@ it('tags that are pressed one after another all count, though the list is closed
   await page.getByRole('button', { name: 'Done' }).click()
   await expect.poll(tags).toEqual(expect.arrayContaining(['mail', 'stock', 'portal']))
 })
+
+it.each(['.name', '[aria-label="Tidy frame"]', '[aria-label="Colour"]'])(
+  "a click on a frame's button leaves the keys to the canvas: %s",
+  async (selector) => {
+    await goTo('group')
+    const frame = page.locator('.action-group').first()
+    // The frame is wider than the window.
+    await frame.locator(selector).evaluate((button: HTMLElement) => {
+      button.focus()
+      button.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true }))
+    })
+    if (selector === '.name') await page.locator('.scrim').waitFor()
+    await page.keyboard.press('Escape')
+    await page.locator('.scrim').waitFor({ state: 'detached' })
+    expect(await hasFocus(frame)).toBe(false)
+  },
+)
