@@ -100,6 +100,18 @@ test('the options name what can be sorted by as the list does', async () => {
   expect([...sortBy!.children].map((option) => option.textContent.trim())).toEqual(['_meta.created', 'Changed'])
 })
 
+test('the columns stay open at a double click on their button, and close at the next press beside them', async () => {
+  await mount()
+  button('Columns').click()
+  await settle()
+  const isOpenAfter = async (detail: number) => {
+    $('.overlay').dispatchEvent(new MouseEvent('click', { detail }))
+    await settle()
+    return $('.overlay') !== null
+  }
+  expect([await isOpenAfter(2), await isOpenAfter(1)]).toEqual([true, false])
+})
+
 test('without the cluster a list says so, and comes by itself when it is back', async () => {
   vi.spyOn(ClusterSocket, 'request').mockRejectedValueOnce(new Error('NO_ANSWER'))
   ClusterSocket.state = 'closed'
