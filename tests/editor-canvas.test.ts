@@ -4,8 +4,9 @@ import { startEditors } from './support/editors'
 import { cleanUp } from './support/studio'
 
 let page: Page
+let editors: Awaited<ReturnType<typeof startEditors>>
 beforeAll(async () => {
-  const editors = await startEditors()
+  editors = await startEditors()
   page = await editors.openWindow('demo', await editors.guidOf('Invoice mail'))
 })
 afterAll(cleanUp)
@@ -235,4 +236,32 @@ it.each([
   const gaps = await watched
   expect(gaps.length).toBeGreaterThan(12)
   expect(gaps.filter((gap) => gap > 3)).toEqual([])
+})
+
+it('a link to what agents have drafted leads there, also from a page that is open, and once more', async () => {
+  const drafted = await page.evaluate(() => {
+    const block = [...window.editor.blocks.records.values()].find(({ type }) => type === 'function_email')!
+    return { ...block, label: 'By an agent' }
+  })
+  await editors.asDemo('blueprintactions/bulkunsaved?agent=1', [drafted], 'PUT')
+  const block = page.locator(`.item.is-agent-draft[bp-action-guid="${drafted._meta.guid}"]`)
+  await block.waitFor()
+  const isSeen = async () => {
+    const box = await block.boundingBox()
+    return box !== null && box.x > 0 && box.y > 0 && box.x < 1280 && box.y < 800
+  }
+  const address = page.url().split('?')[0]!
+  for (const time of [1, 2]) {
+    await page.evaluate(() => window.editor.canvas.camera.show({ x: 0, y: 0 }, { x: 0, y: 0 }, 1))
+    await expect.poll(isSeen).toBe(false)
+    await page.evaluate((url) => {
+      history.pushState(null, '', url)
+      dispatchEvent(new PopStateEvent('popstate'))
+    }, `${address}?draft=${time}`)
+    await expect.poll(isSeen).toBe(true)
+  }
+  await page.evaluate(() => window.editor.canvas.camera.show({ x: 0, y: 0 }, { x: 0, y: 0 }, 1))
+  await expect.poll(isSeen).toBe(false)
+  await page.goto(`${address}?draft=3`)
+  await expect.poll(isSeen, { timeout: 10_000 }).toBe(true)
 })

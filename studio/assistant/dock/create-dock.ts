@@ -75,6 +75,13 @@ export function createDock(place: DockPlace): Dock & { leave(): void } {
   }, TICK_MS)
   lifetime.own(() => clearInterval(clock))
 
+  function openCanvas(guid: string, query: string): void {
+    const path = blueprintViewPath(cluster, guid)
+    if (!path) return
+    if (isWindowed) void openCluster(cluster, path + query)
+    else void goTo(path + query)
+  }
+
   return {
     ...place,
     now,
@@ -93,13 +100,9 @@ export function createDock(place: DockPlace): Dock & { leave(): void } {
       if (setup.state.value !== 'ready') return
       void composer.tidyUp(async (id) => !(await assistantHistory(cluster, id)).length)
     },
-    openBlueprint(guid, block) {
-      const path = blueprintViewPath(cluster, guid)
-      if (!path) return
-      const address = block && BLOCK.test(block) ? `${path}?a=${block}` : path
-      if (isWindowed) void openCluster(cluster, address)
-      else void goTo(address)
-    },
+    openBlueprint: (guid, block) => openCanvas(guid, block && BLOCK.test(block) ? `?a=${block}` : ''),
+    // The time makes it another address than the one before, so that the canvas goes there again.
+    openDraft: (guid) => openCanvas(guid, `?draft=${Date.now()}`),
     leave: lifetime.dispose,
   }
 }

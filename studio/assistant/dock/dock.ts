@@ -31,6 +31,8 @@ export interface Dock {
   refresh(): Promise<void>
   /** Shows a blueprint's canvas, at one of its blocks if that is named. */
   openBlueprint(guid: string, block?: string): void
+  /** Shows a blueprint's canvas where agents have drafted something. */
+  openDraft(guid: string): void
 
   readonly thread: Thread
   readonly conversations: Conversations

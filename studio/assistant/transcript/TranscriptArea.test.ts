@@ -94,7 +94,7 @@ test('an answer adds nothing but text, and links lead to this cluster only', asy
 })
 
 test('the draft of a helper is shown on the canvas behind the panel, if that has its blueprint open', async () => {
-  const [open, show] = [vi.spyOn(dock, 'openBlueprint').mockReturnValue(), vi.fn()]
+  const [open, show] = [vi.spyOn(dock, 'openDraft').mockReturnValue(), vi.fn()]
   eventhub.on('assistant:show-draft', show)
   const lane = { id: 'conv-helper001', title: 'Orders', badge: '1', shared: false, blueprints: [guid] }
   const changed = [{ guid, created: 1, updated: 0, removed: 0 }]
