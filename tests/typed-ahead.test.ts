@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, it } from 'vitest'
 import { useEditors } from './support/editors'
+import { holdEditor } from './support/operator'
 
 const editors = useEditors()
 let page: Page
@@ -8,6 +9,12 @@ let page: Page
 beforeAll(async () => {
   const { _meta } = await editors.asDemo('blueprints', { title: 'Slow cluster' })
   page = await editors.openWindow('demo', _meta.guid)
+  await page.getByRole('dialog').waitFor()
+  await page.keyboard.press('Escape')
+  // From the list, so that the studio's own panels have listened to the keys before the editor does.
+  await page.getByRole('link', { name: 'Blueprints', exact: true }).click()
+  await page.getByRole('link', { name: 'Slow cluster' }).click()
+  await page.waitForFunction(holdEditor)
   await page.getByRole('dialog').waitFor()
   await page.keyboard.press('Escape')
   await editors.control('fail', { method: 'POST', path: 'blueprintactions', delay: 700 })
@@ -228,6 +235,6 @@ it('a text that still waits when the operator leaves the page is offered on the 
   await page.keyboard.type('one')
   await PLACES['a value at a pin']!()
   await page.getByRole('link', { name: 'Blueprints', exact: true }).first().click()
-  await page.waitForURL(/blueprints$/)
+  await page.getByRole('link', { name: 'Slow cluster' }).waitFor()
   await page.getByRole('status').getByText('“one”').waitFor()
 })

@@ -47,7 +47,7 @@ export function judge(log: readonly Entry[], heard: readonly Heard[], last: Fiel
     dropped.flatMap(({ guid, was }): Fault[] => {
       const set = changes.filter(({ field, after }) => after === was && field.startsWith(guid))
       // The texts from before the first deed aren't in the log.
-      if (!was || isTakenBack || !set.length) return []
+      if (!was || isTakenBack || was.startsWith('Text ')) return []
       if (!set.some((one) => one.who === who)) return [[guid, `${who} never wrote “${was}”, but heard: ${text}`]]
       const stands = set.some(({ field }) => last[field] === was) && set.every((one) => one.time < time)
       return stands ? [[guid, `“${was}” stands, but ${who} heard: ${text}`]] : []

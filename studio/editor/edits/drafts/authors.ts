@@ -2,7 +2,7 @@ import type { Foundation } from '../../ground/foundation'
 import { isSameValue, isSameWork, type FieldChange } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
 import type { Contributors } from './contributors'
-import { setValues } from './join-edits'
+import { setValues, valuesOf } from './join-edits'
 
 /** So many copies are remembered of each draft that others went on with. */
 const HANDED_ON = 10
@@ -44,9 +44,12 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
   const valuesSetIn = (guid: string): FieldChange[] =>
     (ownEdits.get(guid) ?? []).flatMap(({ before, after }) => setValues(before, after))
 
-  function endDraft(guid: string): void {
+  function endDraft(guid: string, saved: ActionRecord | undefined): void {
     const values = valuesSetIn(guid)
-    const isLeft = ({ key }: FieldChange) => !values.some((value) => value.key === key)
+    const stands = saved ? valuesOf(saved) : {}
+    // A value also stays that was set again, where that was undone.
+    const isLeft = ({ key, newValue }: FieldChange) =>
+      !values.some((value) => value.key === key) || isSameValue(stands[key], newValue)
     if (values.length) earlierValues.set(guid, [...(earlierValues.get(guid) ?? []).filter(isLeft), ...values])
     ownEdits.delete(guid)
   }
@@ -64,7 +67,7 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
         handedOn.set(guid, [...(handedOn.get(guid) ?? []), before].slice(-HANDED_ON))
       if (!user) {
         savedOf.set(guid, before?.modified_user)
-        endDraft(guid)
+        endDraft(guid, after)
       } else if (!before && contributors.namesOf(guid).join() === username()) {
         // Where others have worked on it too, nobody knows who has set what.
         noteEdit({ after })

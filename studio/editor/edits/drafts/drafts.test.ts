@@ -902,6 +902,20 @@ test('a text that stands is not told as replaced, though another window says so'
   expect(notices).toEqual([expect.stringContaining('“earlier”')])
 })
 
+test('a saved text that goes with a return to a snapshot is told, though another one was tried there meanwhile', async () => {
+  const { edit, hear, journal, notices, requests, undo } = setUp()
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  await hear('updated', 'system', block('a', { value: 'mine' }))
+  journal.savePoint.put(block('a', { value: 'mine' }))
+  edit('a', 'tried')
+  undo.undoRecent()
+  await hear('updated', 'system', block('a'))
+  await requests.at(-1)!.answer([{ ...savedBy('ines', 'a'), message: 'Back to the snapshot “Before”' }])
+  expect(notices).toEqual([expect.stringMatching(/ines went back to a snapshot.* “mine”/)])
+})
+
 test('whose removal the cluster has refused hears that it gives way to a colleague who works on the block', async () => {
   const { blocks, drafts, hear, journal, notices, requests } = setUp()
   journal.savePoint.put(blocks.records.get('a')!)

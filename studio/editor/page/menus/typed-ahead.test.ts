@@ -4,6 +4,7 @@ import { createLifetime } from '#core/events/lifetime'
 import { createTypedAhead } from './typed-ahead'
 
 beforeEach(() => {
+  document.body.className = 'primary-blueprint'
   vi.useFakeTimers()
   document.execCommand = () => true
 })

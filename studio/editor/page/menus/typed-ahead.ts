@@ -135,7 +135,9 @@ export function createTypedAhead(options: TypedAheadOptions) {
 
   /** Ends the pause when something takes the keyboard: waiting keys come before those that are typed there. */
   let goOn = () => {}
-  lifetime.listen(window, 'focusin', () => {
+  lifetime.listen(window, 'focusin', ({ target }: FocusEvent) => {
+    // What lies outside of the editor opens by a press, or by a key that may not have been heard here.
+    isLed ||= !(target as Element).closest('.primary-blueprint, .unseen-field')
     // A press sets the caret only after this event.
     if (isLed) lifetime.after(0, () => goOn())
     else goOn()
