@@ -10,7 +10,7 @@ const PRESSES: readonly [what: string, isFurther: boolean, detail: number, at: n
   ['the fourth, which the browser counts as one', true, 1, 600, 51],
   ['the fifth', true, 2, 800, 51],
   ['one at another place', false, 1, 1000, 90],
-  ['a script that presses there again', false, 1, 1100, 90],
+  ['one there that the browser counts as one, as the hand has moved', true, 1, 1100, 93],
   ['a second one', true, 2, 1300, 90],
   ['a key', false, 0, 1400, 90],
   ['one after a while', false, 1, 2000, 90],

@@ -11,22 +11,22 @@ export const isSecondPress = (first: PointerEvent | null, { timeStamp, x, y }: P
   Math.max(Math.abs(x - first.x), Math.abs(y - first.y)) <= NEAR
 
 let latest: PointerEvent | null = null
-/** Whether the latest press belongs to a series of which the browser has counted more than one. */
+/** Whether the latest press came quickly after another one at the same place. */
 let isSeries = false
 
 /** Follows the presses for `isFurtherPress`. */
 export function followPresses(page: Pick<Window, 'addEventListener'>): void {
   const press = (event: PointerEvent) => {
-    isSeries &&= isSecondPress(latest, event)
+    isSeries = isSecondPress(latest, event)
     latest = event
   }
   page.addEventListener('pointerdown', press, true)
-  page.addEventListener('click', ({ detail }) => void (isSeries ||= detail > 1), true)
 }
 
 /**
  * Whether a press follows others that came quickly at the same place, as the second one of a double click. The browser
- * counts only to three and then begins again at one. A press by keyboard has the count zero and is never a further one.
+ * begins again at one after three, or where the hand has moved a little. A press by keyboard has the count zero and is
+ * never a further one.
  */
 export const isFurtherPress = ({ detail }: MouseEvent): boolean => detail > 1 || (detail === 1 && isSeries)
 
