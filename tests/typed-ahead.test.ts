@@ -238,3 +238,14 @@ it('a text that still waits when the operator leaves the page is offered on the 
   await page.getByRole('link', { name: 'Slow cluster' }).waitFor()
   await page.getByRole('status').getByText('“one”').waitFor()
 })
+
+it('so it is when the page is loaded anew', async () => {
+  await page.getByRole('link', { name: 'Slow cluster' }).click()
+  await page.waitForFunction(holdEditor)
+  await clear()
+  await slow()
+  await value()
+  await page.keyboard.type('one')
+  await page.reload()
+  await page.getByRole('status').getByText('“one”').waitFor()
+})

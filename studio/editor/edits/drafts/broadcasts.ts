@@ -216,13 +216,14 @@ export function createBroadcasts(options: BroadcastsOptions) {
 
   /** The same for what was read after a lost connection, and comes into the pending edits in a moment. */
   async function tellOfRest(read: ReadonlyMap<string, Theirs>): Promise<void> {
-    const pending = [...read].flatMap(([guid, theirs]) => {
-      const shown = blocks.records.get(guid)
-      return shown && writes.isPending(guid) ? { guid, theirs, shown, known: knownOf(guid) } : []
-    })
+    const pending = [...blocks.records].filter(([guid]) => writes.isPending(guid))
+    const shownBefore = pending.map(([guid, shown]) => ({ guid, shown, theirs: read.get(guid), known: knownOf(guid) }))
     await writes.whenJoined()
-    const told = pending.map(({ guid, theirs, shown, known }) => {
-      return [guid, newsOfRest(theirs, (next) => newsOfUnheard(known, shown, next))] as const
+    const told = shownBefore.map(({ guid, shown, theirs, known }) => {
+      const newsOfNext = (next: Theirs | null) => newsOfUnheard(known, shown, next)
+      if (theirs) return [guid, newsOfRest(theirs, newsOfNext)] as const
+      const gone = blocks.records.has(guid) ? null : newsOfNext(null)
+      return [guid, gone && { ...gone, name: news.nameOf(shown) }] as const
     })
     news.tellAll(told)
   }

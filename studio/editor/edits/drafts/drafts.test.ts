@@ -916,6 +916,19 @@ test('a saved text that goes with a return to a snapshot is told, though another
   expect(notices).toEqual([expect.stringMatching(/ines went back to a snapshot.* “mine”/)])
 })
 
+test('who has tried something in a block that is gone after a lost connection hears that it is', async () => {
+  const { blocks, drafts, edit, notices, requests } = setUp()
+  blocks.put([block('a', { label: 'Orders', is_created: true, modified_user: 'me' })])
+  for (const value of ['mine', undefined]) edit('a', value)
+  const reading = drafts.readBetweenWrites(async () => [block('b'), block('c')])
+  await Promise.all([reading, pass()])
+  await requests.at(-1)!.answer([])
+  expect([blocks.records.has('a'), notices]).toEqual([
+    false,
+    [expect.stringMatching(/“Orders”.* changed back or removed/)],
+  ])
+})
+
 test('whose removal the cluster has refused hears that it gives way to a colleague who works on the block', async () => {
   const { blocks, drafts, hear, journal, notices, requests } = setUp()
   journal.savePoint.put(blocks.records.get('a')!)

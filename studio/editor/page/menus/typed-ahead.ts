@@ -34,6 +34,8 @@ const LOOKS = 40
 /** An operator who presses the next key within this time hasn't seen the effect of the last ones. */
 const PAUSE_MS = 400
 const LEFT_OUT = { text: 'Keys that you pressed ahead were left out.', tone: 'yellow', id: 'typed-ahead' } as const
+/** Storage key for what still waits when the page is loaded anew. */
+const LEFT = 'typed-ahead'
 /** A press that moves less than this is a click. In window pixels. */
 const CLICK_REACH = 5
 
@@ -157,12 +159,17 @@ export function createTypedAhead(options: TypedAheadOptions) {
   function catchTexts(): void {
     if (isKeyboardFree()) catcher.begin()
   }
+  /** Offers the text on the page that follows. */
+  function offerNext(text: string): void {
+    if (text) void nextTick(() => notify(offerText('ahead', text)))
+  }
   lifetime.own(() => {
     catcher.end()
-    const text = textOf(steps.splice(0))
-    // The page that follows shows the notice.
-    if (text) void nextTick(() => notify(offerText('ahead', text)))
+    offerNext(textOf(steps.splice(0)))
   })
+  offerNext(sessionStorage.getItem(LEFT) ?? '')
+  sessionStorage.removeItem(LEFT)
+  lifetime.listen(window, 'pagehide', () => sessionStorage.setItem(LEFT, textOf(steps)))
 
   /**
    * Waits until something that opens has taken the keyboard. It also waits for a busy list, which is about to close,
