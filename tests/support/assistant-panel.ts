@@ -112,7 +112,12 @@ export async function openPanel(programs: readonly Program[]) {
           await button(name)
             .click({ timeout: 1000 })
             .catch(() => {})
-          return !(await button(name).isVisible())
+          // A press that counts takes the button away, if not at once.
+          const gone = button(name).waitFor({ state: 'hidden', timeout: 1000 })
+          return gone.then(
+            () => true,
+            () => false,
+          )
         }),
       answer: (name: string) => answer((frame) => button(name, frame).click({ timeout: 1000 })),
     },
