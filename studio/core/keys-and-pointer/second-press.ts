@@ -45,7 +45,7 @@ export function openOnce(page: Pick<Window, 'addEventListener'>, router: Pick<Ro
     event.stopPropagation()
   }
   function drop(event: MouseEvent): void {
-    if (!isStray || event.detail < 2) return
+    if (!isStray || !isFurtherPress(event)) return
     event.preventDefault()
     event.stopPropagation()
   }
