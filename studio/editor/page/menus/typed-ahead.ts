@@ -1,6 +1,5 @@
 import { keyName } from '#libs/key-name'
 import { isSecondPress } from '#core/keys-and-pointer/second-press'
-import { beginOf } from '#libs/letters'
 import { nextTick } from 'vue'
 import { offerText } from '../../edits/drafts/typed-texts'
 import type { Foundation } from '../../ground/foundation'
@@ -8,6 +7,18 @@ import type { Lifetime } from '#core/events/lifetime'
 import type { Selection } from '../../ground/selection'
 import { createUnseenField, isKeyboardFree } from '../../ground/unseen-field'
 import { pressKey, TEXT, type Key } from './press-key'
+import {
+  AFTER_TEXT,
+  BEFORE_TEXT,
+  canWait,
+  isCommand,
+  isOneOf,
+  isTaken,
+  isText,
+  isView,
+  textOf,
+  type Step,
+} from './waiting-keys'
 
 export interface TypedAheadOptions extends Pick<Foundation, 'notify'> {
   lifetime: Lifetime
@@ -26,71 +37,18 @@ export interface TypedAheadOptions extends Pick<Foundation, 'notify'> {
   focusValue(guid: string): void
 }
 
-/** A key to press, or another task that has its turn among the keys. */
-type Step = Key | (() => unknown)
-
 const LOOK_MS = 30
 const LOOKS = 40
 /** An operator who presses the next key within this time hasn't seen the effect of the last ones. */
 const PAUSE_MS = 400
 const LEFT_OUT = { text: 'Keys that you pressed ahead were left out.', tone: 'yellow', id: 'typed-ahead' } as const
-/** Storage key for what still waits when the page is loaded anew. */
-const LEFT = 'typed-ahead'
+/** The name under which the text is stored that still waits when the page is loaded anew. */
+const STORED = 'typed-ahead'
 /** A press that moves less than this is a click. In window pixels. */
 const CLICK_REACH = 5
 
-const OTHERS = [
-  'Enter',
-  'Tab',
-  'Escape',
-  'Backspace',
-  'Delete',
-  'Home',
-  'End',
-  'ArrowLeft',
-  'ArrowRight',
-  'ArrowUp',
-  'ArrowDown',
-]
-/** Shortcuts with Ctrl or Cmd that can wait. The effect of all others only the browser itself can have. */
-const COMMANDS = 'acdfgpsvxyz'
-
-/** Keys that lead to a place for text. */
-const BEFORE_TEXT = ['Enter', 'Tab']
-/** Keys that lead away from a value. */
-const AFTER_TEXT = ['Escape', 'Tab']
-
-const isCommand = ({ ctrlKey, metaKey }: Key): boolean => ctrlKey || metaKey
-/** The key of a character that another program types is a NUL. The browser then writes the right one into the field. */
-const isLetter = (key: Key): boolean => key.key.length === 1 && key.key !== '\0' && !isCommand(key)
-const isText = (key: Key): boolean => key.key === TEXT.key || isLetter(key)
-const isView = (key: Key): boolean => key.key.startsWith('Arrow') || (isCommand(key) && '-+='.includes(key.key))
-const isKnown = (key: Key): boolean =>
-  OTHERS.includes(key.key) || isLetter(key) || (isCommand(key) && COMMANDS.includes(keyName(key)))
-
-const isOneOf = (keys: readonly string[], step?: Step): boolean => typeof step === 'object' && keys.includes(step.key)
-
-/**
- * Whether something takes a typed text: a field or a list. The space bar also presses pins and buttons. A dialog that
- * covers the page, as the settings do, takes none outside its fields.
- */
-const isTaken = (text: Key): boolean =>
-  !isKeyboardFree() &&
-  (text.key === ' ' || document.activeElement!.closest('input, textarea, [role="dialog"]:not([aria-modal])') !== null)
-
-/** What the keys would have written. */
-function textOf(keys: readonly Step[]): string {
-  let text = ''
-  for (const key of keys) {
-    if (typeof key === 'function' || BEFORE_TEXT.includes(key.key)) text += '\n'
-    else if (key.key === 'Backspace') text = beginOf(text, text.length - 1)
-    else if (isText(key) || key.text) text += key.text ?? key.key
-  }
-  return text.trim()
-}
-
 /** Where the operator writes or chooses something. */
-const ROOMS = 'input, textarea, [role="dialog"], [role="menu"]'
+const WORKPLACE = 'input, textarea, [role="dialog"], [role="menu"]'
 
 /**
  * Lets operators type ahead while a new block is still being made: its value, its settings, the next blocks. All keys
@@ -106,47 +64,50 @@ export function createTypedAhead(options: TypedAheadOptions) {
   /** The time of the last key, or of the moment at which its effect was first visible. */
   let typedAt = -Infinity
   const isTyping = () => performance.now() - typedAt < PAUSE_MS
-  const pressed = new WeakSet<Event>()
-  /** The element to which the operator has gone with the mouse meanwhile. Keys that are typed there don't wait. */
-  let place: Element | null = null
-  /** How many blocks are awaited. */
-  let waits = 0
+
+  /** Whether a new block has its turn among the keys. Those behind it are for that block. */
+  let isBlocksTurn = false
+  /** How many more new blocks have their turn later. */
+  let laterBlocks = 0
   /** The block that has come and gets the next waiting keys. */
   let receiver = ''
   const isAtField = () => document.activeElement === fieldOf(receiver)
-  function findPlace(): void {
+
+  /** The element to which the operator has gone with the mouse meanwhile. Keys that are typed there don't wait. */
+  let ownPlace: Element | null = null
+  function findOwnPlace(): void {
     const { activeElement } = document
     // What is typed into the field for the waiting keys comes after these, unless some are for another block.
-    const isNext = isAtField() && steps.length > 0 && waits === Number(isAwaiting)
-    place =
-      isKeyboardFree() || isNext ? null : (activeElement!.closest('[role="dialog"], [role="menu"]') ?? activeElement)
+    const isForKeys = isAtField() && steps.length > 0 && !laterBlocks
+    ownPlace =
+      isKeyboardFree() || isForKeys ? null : (activeElement!.closest('[role="dialog"], [role="menu"]') ?? activeElement)
   }
+  const isInOwnPlace = ({ target }: Event) => ownPlace?.contains(target as Element) ?? false
   /** Whether the operator is at work there, or holds something with the mouse. */
   const isElsewhere = (): boolean =>
-    isDragging() || (place !== null && place.matches(ROOMS) && place.contains(document.activeElement))
+    isDragging() || (ownPlace !== null && ownPlace.matches(WORKPLACE) && ownPlace.contains(document.activeElement))
   function leave(): void {
     if (!isKeyboardFree()) (document.activeElement as HTMLElement).blur()
   }
 
-  let isAwaiting = false
   /**
-   * Whether the operator has used the mouse, or a shortcut that doesn't wait, since they asked for a block. Until that
-   * comes, only they open a field.
+   * Whether what takes the keyboard next was opened by the operator, and not by the new block: since they asked for
+   * that, they have used the mouse, or a shortcut that doesn't wait.
    */
-  let isLed = false
+  let isByOperator = false
 
   /** Ends the pause when something takes the keyboard: waiting keys come before those that are typed there. */
   let goOn = () => {}
   lifetime.listen(window, 'focusin', ({ target }: FocusEvent) => {
     // What lies outside of the editor opens by a press, or by a key that may not have been heard here.
-    isLed ||= !(target as Element).closest('.primary-blueprint, .unseen-field')
+    isByOperator ||= !(target as Element).closest('.primary-blueprint, .unseen-field')
     // A press sets the caret only after this event.
-    if (isLed) lifetime.after(0, () => goOn())
+    if (isByOperator) lifetime.after(0, () => goOn())
     else goOn()
-    if (!isAwaiting || !isLed) return
-    findPlace()
+    if (!isBlocksTurn || !isByOperator) return
+    findOwnPlace()
     // A field that closes gives the keyboard back to the button that had opened it.
-    if (!isElsewhere()) place = null
+    if (!isElsewhere()) ownPlace = null
   })
   /** Waits for the next frame, since nothing appears before. On a slow computer a frame may take seconds. */
   const pause = () =>
@@ -167,9 +128,9 @@ export function createTypedAhead(options: TypedAheadOptions) {
     catcher.end()
     offerNext(textOf(steps.splice(0)))
   })
-  offerNext(sessionStorage.getItem(LEFT) ?? '')
-  sessionStorage.removeItem(LEFT)
-  lifetime.listen(window, 'pagehide', () => sessionStorage.setItem(LEFT, textOf(steps)))
+  offerNext(sessionStorage.getItem(STORED) ?? '')
+  sessionStorage.removeItem(STORED)
+  lifetime.listen(window, 'pagehide', () => sessionStorage.setItem(STORED, textOf(steps)))
 
   /**
    * Waits until something that opens has taken the keyboard. It also waits for a busy list, which is about to close,
@@ -195,7 +156,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
       if (holder && !dropped.length && isOneOf(['Backspace'], steps[0])) break
       const end = steps.findIndex((step) => typeof step === 'function' || isOneOf(ends, step))
       dropped.push(...steps.splice(0, end < 0 ? steps.length : end))
-      if (end >= 0 || place || !isTyping()) break
+      if (end >= 0 || ownPlace || !isTyping()) break
       // The unseen field takes the keyboard: a list that is open again would take accents and composed words.
       if (!isKeyboardFree()) holder = document.activeElement as HTMLElement
       catcher.begin()
@@ -206,6 +167,10 @@ export function createTypedAhead(options: TypedAheadOptions) {
     if (dropped.length) notify(text ? offerText('ahead', text) : LEFT_OUT)
   }
 
+  /** The keys that were pressed from here. They don't wait again. */
+  const pressed = new WeakSet<Event>()
+  const pressNow = (key: Key, target?: Element) => pressKey(key, (event) => void pressed.add(event), target)
+
   async function press(key: Key): Promise<void> {
     if (isText(key) && isTextDue && !isTaken(key)) {
       steps.unshift(key)
@@ -214,7 +179,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     isTextDue = BEFORE_TEXT.includes(key.key)
     isPressing = true
     // The unseen field keeps the keyboard until something takes it: each change may tear an accent from its letter.
-    pressKey(key, (event) => void pressed.add(event), isKeyboardFree() ? document.body : undefined)
+    pressNow(key, isKeyboardFree() ? document.body : undefined)
     isPressing = false
   }
 
@@ -235,55 +200,61 @@ export function createTypedAhead(options: TypedAheadOptions) {
     }
     catcher.end()
     isRunning = isTextDue = false
-    place = null
+    ownPlace = null
   }
 
   /** What new blocks ask for that have come before their turn, by their guids. */
   const early = new Map<string, () => void>()
   /** Lets a new block take the keyboard once the keys for it have their turn, and the operator isn't elsewhere. */
   function inTurn(guid: string, take: () => void): void {
-    if (waits && (waits > 1 || !isAwaiting || isElsewhere())) return void early.set(guid, take)
-    isLed = false
+    if (laterBlocks || (isBlocksTurn && isElsewhere())) return void early.set(guid, take)
+    isByOperator = false
     if (steps.length && !isTaken(TEXT)) leave()
     take()
   }
 
+  /** Waits for a block, and then gives the keyboard to it, so that it gets the keys behind it. */
+  async function receive(coming: Promise<string | null | void>, isAfterOthers: boolean): Promise<void> {
+    receiver = ''
+    // The menu in which the block was chosen closes first.
+    await nextTick()
+    if (isAfterOthers && !isElsewhere()) leave()
+    catchTexts()
+    const guid = await coming
+    typedAt = performance.now()
+    if (guid === null) return dropKeys()
+    receiver = guid ?? ''
+    isTextDue = Boolean(guid)
+    const take = early.get(receiver)
+    if (!take) {
+      await opened()
+      if (!isElsewhere()) return
+    }
+    while (isElsewhere()) await pause()
+    if (!guid || !(take || steps.length)) return
+    early.delete(guid)
+    if (isAtField()) return
+    leave()
+    selection.select([guid])
+    if (take) take()
+    else focusValue(guid)
+  }
+
   /** Lets all keys wait until a block has come, and then go to it. Null: no block came. */
   function waitFor(coming: Promise<string | null | void>): void {
-    // If the operator has asked for this block by mouse, the keys before are for another one.
-    const isNext = isRunning && !isPressing
-    async function wait(): Promise<void> {
-      receiver = ''
-      // The menu in which the block was chosen closes first.
-      await nextTick()
-      if (isNext && !isElsewhere()) leave()
-      catchTexts()
-      const guid = await coming
-      typedAt = performance.now()
-      if (guid === null) return dropKeys()
-      receiver = guid ?? ''
-      isTextDue = Boolean(guid)
-      const take = early.get(guid ?? '')
-      if (!take) await opened()
-      if (!take && !isElsewhere()) return
-      while (isElsewhere()) await pause()
-      if (!guid || !(take || steps.length)) return
-      early.delete(guid)
-      if (isAtField()) return
-      leave()
-      selection.select([guid])
-      ;(take ?? focusValue)(guid)
-    }
+    // If the operator has asked for this block by mouse, the keys that wait already are for another one.
+    const isAfterOthers = isRunning && !isPressing
     async function step(): Promise<void> {
-      isAwaiting = true
-      await wait()
-      isAwaiting = false
-      if (--waits) return
+      laterBlocks--
+      isBlocksTurn = true
+      await receive(coming, isAfterOthers)
+      isBlocksTurn = false
+      if (laterBlocks) return
       for (const take of early.values()) take()
       early.clear()
     }
-    waits++
-    isLed = false
+    laterBlocks++
+    isByOperator = false
     // The unseen field takes the keyboard at once, since the next key may be an accent.
     catchTexts()
     // If a waiting key has started this, it comes before the keys after that one.
@@ -294,18 +265,16 @@ export function createTypedAhead(options: TypedAheadOptions) {
 
   /** Lets a paste wait too. It may be about blocks, which aren't in the browser's clipboard. */
   function paste(event: ClipboardEvent): void {
-    if (!isRunning || isTheirs(event)) return
+    if (!isRunning || isInOwnPlace(event)) return
     event.preventDefault()
     event.stopImmediatePropagation()
     steps.push({ ...TEXT, key: 'v', ctrlKey: true, text: event.clipboardData?.getData('text/plain') ?? '' })
   }
   lifetime.listen(window, 'paste', paste, { capture: true })
 
-  const isTheirs = ({ target }: Event) => place?.contains(target as Element) ?? false
-
   function keydown(event: KeyboardEvent): void {
     const { key, code, shiftKey, ctrlKey, metaKey, altKey, isComposing, repeat } = event
-    if (pressed.has(event) || isTheirs(event)) return
+    if (pressed.has(event) || isInOwnPlace(event)) return
     // Tab waits until the selected block is drawn: before, it would lead away from the canvas.
     const isEarly = key === 'Tab' && !isCommand(event) && isKeyboardFree() && !isDrawn()
     if (!isRunning && !isEarly) return
@@ -314,14 +283,14 @@ export function createTypedAhead(options: TypedAheadOptions) {
     // The paste event follows, which has the text.
     if (isCommand(event) && keyName(event) === 'v') return event.stopImmediatePropagation()
     const isAtOnce = isView(event) && !steps.length && isKeyboardFree()
-    if (!isAtOnce && !isKnown(event)) {
-      isLed ||= isCommand(event) && key.length === 1
+    if (!isAtOnce && !canWait(event)) {
+      isByOperator ||= isCommand(event) && key.length === 1
       return
     }
     event.preventDefault()
     event.stopImmediatePropagation()
     const typed = { key, code, shiftKey, ctrlKey, metaKey }
-    if (isAtOnce) pressKey(typed, (event) => void pressed.add(event), document.body)
+    if (isAtOnce) pressNow(typed, document.body)
     else if (key !== 'Enter' || !repeat) steps.push(typed)
     if (!isEarly) return
     catchTexts()
@@ -329,28 +298,28 @@ export function createTypedAhead(options: TypedAheadOptions) {
   }
   lifetime.listen(window, 'keydown', keydown, { capture: true })
 
-  /** The place of the last press of the mouse, and the selection at that time. */
-  let before = { x: 0, y: 0, selected: '' }
+  /** The last press of the mouse, and what was selected then. */
   let last: PointerEvent | null = null
+  let selectedBefore = ''
   /** Whether that may be the second press of a double click, by which the operator goes nowhere else. */
   let isSecond = false
   const selectedNow = () => [...selection.activeActions]
   function pointerdown(event: PointerEvent): void {
     isSecond = isSecondPress(last, event)
-    isLed = true
+    isByOperator = true
     last = event
-    before = { x: event.clientX, y: event.clientY, selected: selectedNow().join() }
+    selectedBefore = selectedNow().join()
   }
-  async function pointerup({ clientX, clientY, button }: PointerEvent): Promise<void> {
-    const isClick = button === 0 && Math.hypot(clientX - before.x, clientY - before.y) < CLICK_REACH
+  async function pointerup({ x, y, button }: PointerEvent): Promise<void> {
+    const isClick = button === 0 && last !== null && Math.hypot(x - last.x, y - last.y) < CLICK_REACH
     if (!isRunning || (isClick && isSecond)) return
     await nextTick()
-    findPlace()
+    findOwnPlace()
     if (!isKeyboardFree()) return
     isTextDue = false
     catchTexts()
     const selected = selectedNow()
-    if (!isClick && selected.join() === before.selected) return
+    if (!isClick && selected.join() === selectedBefore) return
     // The new selection has its turn among the keys: those after it are meant for it.
     steps.push(() => {
       // The popup of the new block is there by now. A press on the free canvas, before it was, led to nothing else.
