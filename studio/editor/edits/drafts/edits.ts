@@ -11,6 +11,8 @@ import type { LostTexts } from './lost-texts'
 import type { ToldEdits } from './told-edits'
 import type { Writes } from './writes'
 
+type Change = Edit['changes'][number]
+
 export type EditsOptions = Pick<Foundation, 'blocks' | 'components' | 'state' | 'username' | 'mayEdit'> & {
   journal: Pick<Journal, 'record' | 'isAsSaved' | 'savePoint'>
   queueChanges: Writes['queueChanges']
@@ -60,6 +62,18 @@ export function createEdits(options: EditsOptions) {
     return gone.size ? withoutWiresTo(gone, block) : block
   }
 
+  /** Notes whose text came into a field while the operator typed there, and gives way to theirs. */
+  function meetTypedOver(begun: ActionRecord, { before, after }: Change): void {
+    const replacedIn = (copy: ActionRecord) => replacedValues(begun, after, copy)
+    // Without such a text this copy is no news. It shows the own text over what a pending edit has met.
+    if (isReset(before) || !replacedIn(before).length) return
+    const fields: Partial<ActionRecord> = after
+    const replaced = diffFields(begun, before).find(({ key, newValue }) => !isSameValue(fields[key], newValue))
+    const teller = replaced && toldEdits.tellerOf(begun._meta.guid, replaced.key, replaced.newValue)
+    const who = teller ?? authors.giverOf(before, replacedIn)
+    news.meet({ own: after, theirs: before, base: begun, who, isOwn: who === username() })
+  }
+
   /**
    * Changes all of the blocks or none, as one step to undo, and answers whether it did. As long as a colleague's
    * removal of a block isn't saved, an edit keeps the block, and both hear of it.
@@ -99,17 +113,7 @@ export function createEdits(options: EditsOptions) {
       const base = journal.savePoint.savedCopy(theirs._meta.guid) ?? withoutRemoval(theirs)
       news.meet({ own: base, theirs, base, who: theirs.modified_user })
     }
-    if (typed && !isReset(typed.before)) {
-      const replacedIn = (copy: ActionRecord) => replacedValues(begun, typed.after, copy)
-      const replaced = diffFields(begun, typed.before).find(
-        ({ key, newValue }) => !isSameValue(typed.after[key], newValue),
-      )
-      const teller = replaced && toldEdits.tellerOf(begun._meta.guid, replaced.key, replaced.newValue)
-      const who = teller ?? authors.giverOf(typed.before, replacedIn)
-      // Without a text that came meanwhile this copy is no news. It shows the own text over what a pending edit has met.
-      if (replacedIn(typed.before).length)
-        news.meet({ own: typed.after, theirs: typed.before, base: begun, who, isOwn: who === username() })
-    }
+    if (begun && typed) meetTypedOver(begun, typed)
     return true
   }
 
@@ -132,10 +136,7 @@ export function createEdits(options: EditsOptions) {
 }
 
 /** The block before the edit, where what was typed over is as the operator has seen it. */
-function asTyped(
-  { before, after }: Pick<Edit['changes'][number], 'before' | 'after'>,
-  begun: ActionRecord,
-): ActionRecord {
+function asTyped({ before, after }: Change, begun: ActionRecord): ActionRecord {
   const seen: Partial<ActionRecord> = begun
   return { ...before, ...Object.fromEntries(diffFields(before, after).map(({ key }) => [key, seen[key]])) }
 }

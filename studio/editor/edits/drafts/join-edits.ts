@@ -35,7 +35,7 @@ export function joinEdits(base: Base, own: Own, theirs: Theirs): Joined {
 const calledBy = ({ function: called, selected_functions = [] }: ActionRecord) =>
   [called, ...selected_functions].map((one) => one?._meta?.guid)
 
-/** Thousands of blocks may be moved at once. */
+/** Place and size. Thousands of blocks may be moved at once, so these fields are passed over where each takes time. */
 export const OF_PLACE = /^(?:position|width|height)$/
 
 /** Fields that two people may change at the same time without a word: place, size, wires and removal. */

@@ -51,6 +51,9 @@ function lastSet(edits: readonly ToldEdit[], key: string, value: unknown): numbe
   const short = shortForm(value)
   return edits.findLastIndex((edit) => valueIn(edit, key) === short)
 }
+/** The last time that a window has told this value of a field, by its short form. */
+const lastTold = (edits: readonly ToldEdit[], key: string, short: number): number =>
+  edits.findLastIndex(({ sender, fields, isFound }) => typeof sender === 'string' && !isFound && fields[key] === short)
 /** Whether the copy has all that was set in the edit. */
 const isHeldBy = (copy: Partial<ActionRecord>, { fields }: ToldEdit): boolean =>
   Object.entries(fields).every(([key, short]) => shortForm(copy[key]) === short)
@@ -213,12 +216,7 @@ export function createToldEdits(
      */
     isToldAfter(guid: string, key: string, value: unknown, other: unknown): boolean {
       const edits = told.get(guid) ?? []
-      const lastTold = (one: unknown) =>
-        edits.findLastIndex(
-          ({ sender, fields, isFound }) => typeof sender === 'string' && !isFound && fields[key] === shortForm(one),
-        )
-      const otherTime = lastTold(other)
-      const time = lastTold(value)
+      const [time, otherTime] = [lastTold(edits, key, shortForm(value)), lastTold(edits, key, shortForm(other))]
       return otherTime >= 0 && time > otherTime && !ended.has(edits[time]!.sender)
     },
 
@@ -231,13 +229,11 @@ export function createToldEdits(
 
     /** Who has told this value of a field, whether after another one, and whether they had seen that. */
     replacerOf(guid: string, key: string, value: unknown, other: number) {
-      const edits = (told.get(guid) ?? []).filter(({ sender, isFound }) => typeof sender === 'string' && !isFound)
-      const [valueTime, otherTime] = [shortForm(value), other].map((short) =>
-        edits.findLastIndex(({ fields }) => fields[key] === short),
-      ) as [number, number]
-      if (valueTime < 0) return undefined
-      const { username: who, seen = {} } = edits[valueTime]!
-      return { who, isNewer: otherTime >= 0 && valueTime > otherTime, hasSeen: [seen[key]].flat().includes(other) }
+      const edits = told.get(guid) ?? []
+      const [time, otherTime] = [lastTold(edits, key, shortForm(value)), lastTold(edits, key, other)]
+      if (time < 0) return undefined
+      const { username: who, seen = {} } = edits[time]!
+      return { who, isNewer: otherTime >= 0 && time > otherTime, hasSeen: [seen[key]].flat().includes(other) }
     },
 
     /** Whether another window was the last to tell this value of a field. */
