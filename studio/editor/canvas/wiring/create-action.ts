@@ -47,6 +47,7 @@ const log = new Logger('BlueprintView')
 export function createCreateAction(options: CreateOptions) {
   const { blocks, selection, state, mayEdit, notify, getType, storeAction, scene, chainPins, coming, created } = options
 
+  /** The blocks on the canvas, and the places of those that are still being made. */
   const ground: Ground = { blocksIn: (room) => [...scene.blocksIn(room), ...coming.blocksIn(room)] }
 
   /** Wires an in-pin to the source that feeds the next block downstream, if that is of one of these types. */

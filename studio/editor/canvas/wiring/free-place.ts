@@ -32,10 +32,10 @@ function coveredAt({ blocksIn }: Ground, corner: Position) {
 }
 
 /** Where to ask for a block so that it covers no other: at the point, or else as little below it as possible. */
-export function freePlace(scene: Ground, at: Point, grid: number): Point {
+export function freePlace(ground: Ground, at: Point, grid: number): Point {
   let [top, left] = cornerFor(at, grid)
   for (;;) {
-    const covered = coveredAt(scene, [top, left])
+    const covered = coveredAt(ground, [top, left])
     if (!covered.length) return { x: left + HEAD.x, y: top + HEAD.y }
     const bottom = Math.max(...covered.map(({ y, shape }) => y + shape.height))
     top = Math.ceil((bottom + GAP) / grid) * grid
@@ -43,12 +43,12 @@ export function freePlace(scene: Ground, at: Point, grid: number): Point {
 }
 
 /** Where to ask for a block whose wire leads to the right: at the point, or left of what it would cover. */
-export function placeBefore(scene: Ground, at: Point, grid: number): Point {
+export function placeBefore(ground: Ground, at: Point, grid: number): Point {
   const [top, left] = cornerFor(at, grid)
-  const next = coveredAt(scene, [top, left]).flatMap(({ x }) => (x > left ? x : []))
-  return next.length ? freePlace(scene, { ...at, x: Math.min(...next) - GAP - USUAL.width + HEAD.x }, grid) : at
+  const next = coveredAt(ground, [top, left]).flatMap(({ x }) => (x > left ? x : []))
+  return next.length ? freePlace(ground, { ...at, x: Math.min(...next) - GAP - USUAL.width + HEAD.x }, grid) : at
 }
 
 /** The free corner nearest to a wanted one, on the grid. */
-export const freeCorner = (scene: Ground, [top, left]: Position, grid: number): Position =>
-  cornerFor(freePlace(scene, { x: left + HEAD.x, y: top + HEAD.y }, grid), grid)
+export const freeCorner = (ground: Ground, [top, left]: Position, grid: number): Position =>
+  cornerFor(freePlace(ground, { x: left + HEAD.x, y: top + HEAD.y }, grid), grid)

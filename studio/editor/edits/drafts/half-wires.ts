@@ -34,13 +34,15 @@ export function createHalfWires({ blocks, canSave, cluster, journal, mendFound, 
   /** By the names of the wires: the block that has the wire, and the one that lacks it or is gone. */
   function findHalves(): ReadonlyMap<string, readonly [has: string, lacks: string]> {
     const halves = new Map<string, readonly [string, string]>()
-    for (const [guid, block] of blocks.records)
+    for (const [guid, block] of blocks.records) {
+      if (block.modified_user) continue
       for (const side of SIDES)
-        for (const wire of block.modified_user ? [] : entriesOf(block, side).filter(isWire)) {
+        for (const wire of entriesOf(block, side).filter(isWire)) {
           const other = blocks.records.get(wire.action_guid)
           if (!other || (!other.modified_user && !hasWire(other, opposite(side), { ...wire, action_guid: guid })))
             halves.set(keyAt(guid, side, wire), [guid, wire.action_guid])
         }
+    }
     return halves
   }
 
@@ -51,7 +53,8 @@ export function createHalfWires({ blocks, canSave, cluster, journal, mendFound, 
     const saves = recordsIn(await cluster.request('POST', 'blueprintchanges/search', { body }).catch(() => null))
     const changes = new Map<string, Change[]>()
     const removed = new Set<string>()
-    for (const { _meta, noticeable_changes } of saves)
+    for (const { _meta, noticeable_changes } of saves) {
+      const time = Number(fieldsOf(_meta).created)
       for (const { action_guid, type, previous_value, current_value } of recordsIn(noticeable_changes)) {
         const guid = textOf(action_guid)
         if (type === 'removed_action') removed.add(guid)
@@ -63,11 +66,9 @@ export function createHalfWires({ blocks, canSave, cluster, journal, mendFound, 
         })
         for (const key of new Set([...before!, ...after!]))
           if (before!.has(key) !== after!.has(key))
-            changes.set(key, [
-              ...(changes.get(key) ?? []),
-              { guid, isDrawn: after!.has(key), time: Number(fieldsOf(_meta).created) },
-            ])
+            changes.set(key, [...(changes.get(key) ?? []), { guid, isDrawn: after!.has(key), time }])
       }
+    }
     return { changes, removed }
   }
 
