@@ -409,6 +409,17 @@ test('pages open studio windows of their own, and every other address outside', 
   await soon(async () => expect(await beside.evaluate(() => innerWidth)).toBe(1280))
 })
 
+test('a double click on a link opens one window', async () => {
+  const links = '<a href="/a/one" target="_blank">one</a> <a href="/a/two" target="_blank">two</a>'
+  await open('/a/home', { open: () => 'child' }, { '/a/home': links })
+  const page = await look.frame('/a/home')
+  await page.dblclick('text=one')
+  await page.click('text=two')
+  await look.frame('/a/two')
+  const shown = () => studio.runtime.windows.all().map((window) => window.page.url())
+  await soon(() => expect(shown()).toEqual(['home', 'one', 'two'].map((name) => `${STUDIO}/a/${name}`)))
+})
+
 test('a window leaves room for its frame on the screen, whoever opens it', async () => {
   const { windows } = studio.runtime
   pages = { '/a/home': `<button onclick="window.open('/a/code', '_blank', 'width=800,height=1200')">code</button>` }

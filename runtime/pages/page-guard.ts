@@ -62,8 +62,10 @@ function guard(binding: string, nameOf: typeof keyName, menuFor: typeof fieldMen
     if (event.button > 1 || link.protocol === 'javascript:') return
     const modified = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey
     const beside = modified || link.target.toLowerCase() === '_blank'
-    if (beside) openBeside(link.href)
-    else if (!/^(https?|blob|data|about):$/.test(link.protocol)) tell('follow', link.href)
+    if (beside) {
+      // The second press of a double click opens no second window.
+      if (event.detail < 2) openBeside(link.href)
+    } else if (!/^(https?|blob|data|about):$/.test(link.protocol)) tell('follow', link.href)
     else return
     event.preventDefault()
   }

@@ -12,6 +12,7 @@ interface PageEvents {
   destroyed: void
   'load-failed': { code: number; text: string; url: string; top: boolean }
   gone: { reason: string; exitCode: number }
+  pressed: void
   'bridge-failed': { script: string; message: string }
   console: { level: string; text: string; source: string; line: number }
 }
@@ -56,6 +57,7 @@ export interface StudioPage extends Page {
   /** The page holds nothing, or the operator agreed to lose it. */
   leaving: boolean
   emit: ReturnType<typeof createEvents<PageEvents>>['emit']
+  on: Page['on'] & ((event: 'pressed', listener: () => void) => Off)
   /** Whether the browser's address belongs to the studio and so is shown inside the window's own frame. */
   isHome(url: string): boolean
   /** The frame shows another address of the browser's; `address`: the same in the words of host modules. */
@@ -125,7 +127,7 @@ export function createPage({
     loading: false,
     asked: null,
     leaving: false,
-    on: events.on as Page['on'],
+    on: events.on as StudioPage['on'],
     emit: events.emit,
 
     get destroyed() {
@@ -137,7 +139,10 @@ export function createPage({
       current = address
       page.wanted = url
     },
-    pressed: () => void (isPressed = true),
+    pressed() {
+      isPressed = true
+      events.emit('pressed')
+    },
     async takePress() {
       // Waits until the page has answered: its message about the last press arrives before that.
       await page.place?.frames.evaluate(page.place.frame, RUNTIME_WORLD, '').catch(() => {})

@@ -8,6 +8,7 @@ import { createWindow } from './window'
 import type { NativePlace, StudioWindow } from './window'
 
 const BOX = { width: 480, height: 280 }
+const DOUBLE_CLICK_MS = 500
 const middleOf = (over: Rect, { width, height }: typeof BOX) => ({
   x: Math.round(over.x + (over.width - width) / 2),
   y: Math.round(over.y + (over.height - height) / 2),
@@ -121,6 +122,9 @@ export function createWindows({
     })
     all.add(window)
     children.add(window)
+    // After a double click its second press has put the opener's window in front again.
+    const stopFollowing = openedBy?.on('pressed', window.focus)
+    setTimeout(() => stopFollowing?.(), DOUBLE_CLICK_MS).unref()
     const arrange = async () => {
       const { windowId: id, bounds } = await found
       const at = { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height }
