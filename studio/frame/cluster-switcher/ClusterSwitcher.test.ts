@@ -68,6 +68,18 @@ it('opens from the keyboard, keeps the keyboard while it stands, and gives the f
   expect([document.activeElement!.id, keyboardHeld()]).toEqual(['opener', false])
 })
 
+it.each([
+  ['Escape', 'does not close what lies below it, too', 0],
+  ['F5', 'loads the page anew, as everywhere', 1],
+])('%s in the dialog %s', async (key, _, times) => {
+  const others = vi.fn()
+  window.addEventListener('keydown', others)
+  await shortcut('K')
+  await press(key)
+  window.removeEventListener('keydown', others)
+  expect(others).toHaveBeenCalledTimes(times)
+})
+
 it('a digit switches without the dialog, and follows the filtered list with it', async () => {
   await shortcut('"', 'Digit2')
   expect([dialog(), openCluster.mock.calls]).toEqual([null, [['c.example']]])
