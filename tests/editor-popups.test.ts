@@ -442,6 +442,28 @@ it('tags that are pressed one after another all count, though the list is closed
   await expect.poll(tags).toEqual(expect.arrayContaining(['mail', 'stock', 'portal']))
 })
 
+it.each([
+  ['state_flow_modal', '.item', /^Menu$/, '[role="menu"]'],
+  ['group', '.action-group', /^(Colour|Close colours)$/, '.swatches'],
+  ['group', '.editor-menu', /^Danger Zone$/, '.danger .side-item'],
+])('a double click opens it, and a later press closes it: %s %s %s', async (type, place, name, opened) => {
+  const block = await goTo(type)
+  if (place === '.editor-menu') await page.getByTitle('Menu  M').click()
+  const button = (place === '.item' ? block : page.locator(place).first()).getByRole('button', { name })
+  const press = (detail: number) =>
+    button.evaluate((pressed, detail) => {
+      pressed.dispatchEvent(new MouseEvent('click', { detail, bubbles: true }))
+    }, detail)
+  await press(1)
+  await page.locator(opened).waitFor()
+  await press(2)
+  await page.evaluate(() => new Promise(requestAnimationFrame))
+  expect(await page.locator(opened).count()).toBe(1)
+  await press(1)
+  await page.locator(opened).waitFor({ state: 'detached' })
+  await page.keyboard.press('Escape')
+})
+
 it.each(['.name', '[aria-label="Tidy frame"]', '[aria-label="Colour"]'])(
   "a click on a frame's button leaves the keys to the canvas: %s",
   async (selector) => {

@@ -309,6 +309,7 @@ test('a double click asks, and does not answer the question', async () => {
   button('Delete selected').click()
   await settle()
   secondPress('.save-bar .btn-danger')
+  secondPress('.save-bar .btn:not(.btn-danger)')
   await settle()
   expect(sent.some(({ method }) => method === 'DELETE')).toBe(false)
   expect($('.save-bar').textContent).toContain('Delete 1 item?')

@@ -2,6 +2,7 @@ import type { Canvas } from '../canvas/canvas'
 import type { Drafts } from '../edits/drafts/drafts'
 import type { Foundation } from '../ground/foundation'
 import { createLifetime } from '#core/events/lifetime'
+import { isFurtherPress } from '#core/keys-and-pointer/second-press'
 import { removedType } from '../model/pins'
 import type { ActionRecord } from '../model/records'
 import type { Tap } from '../model/setting-lines'
@@ -59,13 +60,16 @@ export function createControls(options: ControlsOptions) {
       return canEdit() && (!('popup' in tap) || Object.hasOwn(popups.table, tap.popup))
     },
 
-    run(block: ActionRecord, tap: Tap): void {
-      if ('command' in tap) return commands[tap.command]?.(block, tap.argument)
+    run(block: ActionRecord, tap: Tap, press?: MouseEvent): void {
+      // A double click opens one window, and leaves open the popup that it has opened.
+      const isFurther = press !== undefined && isFurtherPress(press)
+      if ('command' in tap) return isFurther ? undefined : commands[tap.command]?.(block, tap.argument)
       if ('change' in tap) {
         const definition = types.types[block.type] ?? removedType(block)
         return void drafts.updateActions(tap.change({ block, definition, records: blocks.records }))
       }
-      const { popup: type, payload, toggles } = tap
+      const { popup: type, payload } = tap
+      const toggles = tap.toggles && !isFurther
       popups.togglePopup(block._meta.guid, { type, payload, open: toggles ? 'toggle' : true })
       if (!toggles) recallPopup(block._meta.guid, type)
     },

@@ -30,9 +30,9 @@ function mount(first: LayoutBarRecord) {
   app.mount(root)
   unmount = () => app.unmount()
   const buttons = () => [...root.querySelectorAll('button')].map(({ textContent }) => textContent.trim())
-  const click = async (text: string) => {
+  const click = async (text: string, detail = 1) => {
     const button = [...root.querySelectorAll('button')].find(({ textContent }) => textContent.trim() === text)
-    button!.click()
+    button!.dispatchEvent(new MouseEvent('click', { detail, bubbles: true }))
     await nextTick()
   }
   return { bar, onClose, onDeleteUnwired, buttons, click, section: root.querySelector('section')! }
@@ -69,6 +69,9 @@ test('blocks are deleted after a question, which a newer result withdraws', asyn
   await nextTick()
   expect(buttons()).toEqual(['', 'Show', 'Delete 2'])
   await click('Delete 2')
+  // The second press of a double click has not read the question.
+  await click('Delete', 2)
+  expect(onDeleteUnwired).not.toHaveBeenCalled()
   await click('Delete')
   expect(onDeleteUnwired).toHaveBeenCalledOnce()
 })
