@@ -101,6 +101,11 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
         before && isSameWork({ ...before, in_pins: after.in_pins, out_pins: after.out_pins }, after)
       return edits.length > 0 && edits.every(isWiring)
     },
+    /** Whether all that the operator did in the draft was to remove the block, and that has given way: it stands again. */
+    hasOnlyRemoved(guid: string): boolean {
+      const edits = ownEdits.get(guid) ?? []
+      return edits.length > 0 && edits.every(({ after }) => after.is_removed) && !blocks.records.get(guid)?.is_removed
+    },
     noteReset: ({ _meta }: ActionRecord, isOwn: boolean): void =>
       void savedOf.set(_meta.guid, isOwn ? username() : null),
     beforeRemoval: (guid: string): ActionRecord | undefined => standing.get(guid),

@@ -53,7 +53,10 @@ export type BroadcastsOptions = Pick<
     | 'writeOverLate'
   >
   late: Pick<LateWrites, 'copiesOf' | 'giveUp' | 'hasSent' | 'noteCome'>
-  authors: Pick<Authors, 'authorOf' | 'beforeRemoval' | 'hasOnlyWired' | 'hasRemoved' | 'hasSet' | 'noteReset'>
+  authors: Pick<
+    Authors,
+    'authorOf' | 'beforeRemoval' | 'hasOnlyRemoved' | 'hasOnlyWired' | 'hasRemoved' | 'hasSet' | 'noteReset'
+  >
   contributors: Pick<Contributors, 'hasOwnWork' | 'noteGivenBack'>
   news: Pick<ColleagueNews, 'explain' | 'nameOf' | 'tellAll' | 'tellSaved'>
   putOff: Pick<PutOff, 'onceSettled' | 'onceToday' | 'tellAll'>
@@ -162,7 +165,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
   const foreignChange = ({ method, guid }: HeardChange, source: Source): ForeignChange => ({
     method,
     isSystem: isFromCluster(source),
-    hasOwnWork: contributors.hasOwnWork(guid),
+    hasOwnWork: contributors.hasOwnWork(guid) && !authors.hasOnlyRemoved(guid),
     isBehind: blocks.records.get(guid) === behind.get(guid),
     ...knownOf(guid),
   })

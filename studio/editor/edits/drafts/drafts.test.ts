@@ -940,6 +940,24 @@ test('whose removal the cluster has refused hears that it gives way to a colleag
   expect(notices).toEqual([expect.stringContaining('ines works on “theirs”, which you had removed. It stays.')])
 })
 
+test.each([
+  ['no more when the colleague saves that', false, [/ines works on .* It stays\.$/]],
+  ['that an earlier edit was saved along', true, [/ines works on .* It stays\.$/, /ines saved .* worked on too\.$/]],
+])('whose removal gives way to a colleague hears so, and %s', async (_, hasEdited, told) => {
+  const { blocks, drafts, edit, hear, journal, notices, requests } = setUp()
+  journal.savePoint.put(blocks.records.get('a')!)
+  if (hasEdited) edit('a', 'mine')
+  drafts.updateActions([{ ...blocks.records.get('a')!, is_removed: true }])
+  await pass()
+  await requests[0]!.answer()
+  const theirs = { ...blocks.records.get('a')!, is_removed: false, label: 'theirs' }
+  await hear('updated', 'theirs', { ...theirs, modified_user: 'ines' })
+  const { modified_user: _user, ...saved } = theirs
+  await hear('updated', 'system', saved)
+  await requests[1]?.answer([savedBy('ines', 'a')])
+  expect(notices).toEqual(told.map((text) => expect.stringMatching(text)))
+})
+
 test('who has worked on a draft hears of its reset, also where the cluster took their write without an answer', async () => {
   const { edit, hear, notices, requests } = setUp()
   edit('a', 'mine')
