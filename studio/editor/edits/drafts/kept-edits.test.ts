@@ -11,6 +11,7 @@ import { block, wire } from '../../ground/test-blocks'
 import { testGround } from '../../ground/test-ground'
 import { locked, stubLocks } from '../../ground/test-locks'
 import { createDrafts } from './drafts'
+import { shortForm } from './told-edits'
 
 const HOST = 'cluster.example'
 const DATABASE = `kelm-kept-edits-${HOST}`
@@ -310,6 +311,20 @@ test('who had an edit put back hears which text it replaced that came before the
   await next.connect()
   expect(next.written).toMatchObject([{ value: 'mine' }])
   expect(next.notices).toEqual([expect.stringMatching(/replaced what ines .* “by ines”/)])
+})
+
+test('a blueprint opens before the others have said who replaced a text unseen, which is told then', async () => {
+  const page = await open([a])
+  page.drafts.updateActionWithData({ ...a, value: 'mine' })
+  await page.drafts.drain()
+  await crash()
+
+  const next = await open([{ ...a, value: 'by ines', modified_user: 'ines' }])
+  expect(next.notices).toEqual([])
+  const fields = { value: shortForm('by ines') }
+  const edits = [{ sender: 'theirs', username: 'ines', fields, seen: { value: [shortForm(0)] }, age: 0 }]
+  next.drafts.toldEdits.hearAnswer({ message: { to: 'mine', blocks: [{ guid: 'a', edits }] } } as never)
+  await vi.waitFor(() => expect(next.notices).toEqual([expect.stringMatching(/ines .* “mine”/)]))
 })
 
 const draft = { ...a, value: 1, note: 'by ines', modified_user: 'me' }

@@ -119,3 +119,16 @@ test.each([
   await last.followLeft()
   expect(last.told).toEqual([])
 })
+
+test('a text that is typed while the others are asked about an earlier one is followed too', async () => {
+  const open = setUp()
+  const [mine, ines] = [open('me', a), open('ines', a)]
+  const typed = mine.type('earlier', [a])
+  mine.crash()
+  const next = open('me', typed)
+  const asked = next.followLeft()
+  next.type('mine', [typed])
+  await Promise.all([asked, vi.advanceTimersByTimeAsync(0)])
+  next.show(ines.type('by ines', [typed]))
+  expect(next.told).toEqual([LOST])
+})

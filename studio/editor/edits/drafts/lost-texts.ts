@@ -80,10 +80,10 @@ export function createLostTexts(options: LostTextsOptions) {
     async followLeft(): Promise<void> {
       const texts = own.takeLeft()
       if (!texts.length) return
-      const isAnswered = await toldEdits.askSince(Math.min(...texts.map(({ at }) => at)), ANSWER_MS)
       own.goOnWith(texts)
+      const isAnswered = await toldEdits.askSince(Math.min(...texts.map(({ at }) => at)), ANSWER_MS)
       // Otherwise the next page asks again.
-      if (isAnswered) tellLost(texts, true)
+      if (isAnswered) tellLost(texts.filter(own.has), true)
     },
   }
 }

@@ -112,7 +112,8 @@ export function createPutBack(options: PutBackOptions) {
       const removed = [...gone].map((guid): [string, News] => [guid, { kind: 'gone', name: left.nameOf(guid) }])
       gone.clear()
       tellAll(new Map([...since, ...removed]))
-      await lostTexts.followLeft()
+      // The blueprint opens without the others' answer: there may be nobody to give it.
+      void lostTexts.followLeft()
     },
   }
 }
