@@ -88,6 +88,7 @@ async function play(steps: string): Promise<string> {
     await vi.advanceTimersByTimeAsync(100)
   }
   lifetime.dispose()
+  expect(document.querySelector('.unseen-field')).toBeNull()
   return commands.join(' ')
 }
 
@@ -125,6 +126,9 @@ it.each([
   ['a pin takes the space bar, and no letters', 'choose comes pin Enter a pause pin _', 'Enter told“a”  '],
   ['the list that the mouse has opened meanwhile has its keys', 'choose a drag fails drop b', 'told“a” b'],
   ['a page that is left gives the text back', 'choose a b x Backspace left comes', 'told“ab”'],
+  ['also what had just lost its place', 'choose a fails b left', 'told“ab”'],
+  ['the next page keeps its keyboard when the block fails then', 'choose a left fails', 'told“a”'],
+  ['or comes, and would open something', 'choose a slow left comes', 'told“a”'],
   ['so does a dialog that covers the page', 'choose a b covered comes pause', 'told“ab”'],
   ['after a paste letters are commands', 'choose g pasted l', 'g l'],
 ])('%s: %s', async (_, steps, commands) => {

@@ -57,6 +57,8 @@ const WORKPLACE = 'input, textarea, [role="dialog"], [role="menu"]'
 export function createTypedAhead(options: TypedAheadOptions) {
   const { lifetime, notify, selection, isDue, isDrawn, settled, isDragging, fieldOf, focusValue } = options
   const steps: Step[] = []
+  /** Keys that had no place. The operator hears of them once they stop typing. */
+  const dropped: Step[] = []
   let isRunning = false
   let isPressing = false
   /** Whether letters are text for a new block or the next list. They are no shortcuts then. */
@@ -64,6 +66,13 @@ export function createTypedAhead(options: TypedAheadOptions) {
   /** The time of the last key, or of the moment at which its effect was first visible. */
   let typedAt = -Infinity
   const isTyping = () => performance.now() - typedAt < PAUSE_MS
+
+  let isLeft = false
+  /** Waits for good once the page has been left: the keyboard belongs to the next one, whatever still comes. */
+  async function here<Result>(wait: Promise<Result>): Promise<Result> {
+    const result = await wait
+    return isLeft ? new Promise(() => {}) : result
+  }
 
   /** Whether a new block has its turn among the keys. Those behind it are for that block. */
   let isBlocksTurn = false
@@ -111,10 +120,12 @@ export function createTypedAhead(options: TypedAheadOptions) {
   })
   /** Waits for the next frame, since nothing appears before. On a slow computer a frame may take seconds. */
   const pause = () =>
-    new Promise<void>((resolve) => {
-      goOn = resolve
-      lifetime.after(LOOK_MS, () => requestAnimationFrame(() => resolve()))
-    })
+    here(
+      new Promise<void>((resolve) => {
+        goOn = resolve
+        lifetime.after(LOOK_MS, () => requestAnimationFrame(() => resolve()))
+      }),
+    )
 
   const catcher = createUnseenField('Text for the new block', (text) => steps.push({ ...TEXT, text }))
   function catchTexts(): void {
@@ -124,13 +135,15 @@ export function createTypedAhead(options: TypedAheadOptions) {
   function offerNext(text: string): void {
     if (text) void nextTick(() => notify(offerText('ahead', text)))
   }
+  const waitingText = () => textOf([...dropped, ...steps])
   lifetime.own(() => {
+    isLeft = true
     catcher.end()
-    offerNext(textOf(steps.splice(0)))
+    offerNext(waitingText())
   })
   offerNext(sessionStorage.getItem(STORED) ?? '')
   sessionStorage.removeItem(STORED)
-  lifetime.listen(window, 'pagehide', () => sessionStorage.setItem(STORED, textOf(steps)))
+  lifetime.listen(window, 'pagehide', () => sessionStorage.setItem(STORED, waitingText()))
 
   /**
    * Waits until something that opens has taken the keyboard. It also waits for a busy list, which is about to close,
@@ -138,7 +151,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
    * Once the new block's field has the keyboard, a popup of another block is no reason to wait.
    */
   async function opened(isWriting = false): Promise<void> {
-    await nextTick()
+    await here(nextTick())
     const isBusy = () => document.activeElement?.closest('[aria-busy="true"]')
     const looks = isWriting ? 0 : LOOKS
     for (let look = 0; isBusy() || (look < looks && isDue() && !isAtField()); look++) {
@@ -150,7 +163,6 @@ export function createTypedAhead(options: TypedAheadOptions) {
   /** Drops the waiting keys, and those still typed, because the place for which they were meant isn't there. */
   async function dropKeys(ends: readonly string[] = []): Promise<void> {
     let holder: HTMLElement | null = null
-    const dropped: Step[] = []
     for (;;) {
       // The list is open again, and the operator corrects the text that found nothing.
       if (holder && !dropped.length && isOneOf(['Backspace'], steps[0])) break
@@ -164,7 +176,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
     }
     if (isKeyboardFree()) holder?.focus({ preventScroll: true })
     const text = textOf(dropped)
-    if (dropped.length) notify(text ? offerText('ahead', text) : LEFT_OUT)
+    if (dropped.splice(0).length) notify(text ? offerText('ahead', text) : LEFT_OUT)
   }
 
   /** The keys that were pressed from here. They don't wait again. */
@@ -193,7 +205,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
       else if (typeof step === 'function') await step()
       else {
         // In a field Tab isn't delayed, or the next accent would be written there.
-        if (step.key === 'Tab' && isKeyboardFree()) await settled()
+        if (step.key === 'Tab' && isKeyboardFree()) await here(settled())
         await press(step)
       }
       await opened(isWriting)
@@ -217,10 +229,10 @@ export function createTypedAhead(options: TypedAheadOptions) {
   async function receive(coming: Promise<string | null | void>, isAfterOthers: boolean): Promise<void> {
     receiver = ''
     // The menu in which the block was chosen closes first.
-    await nextTick()
+    await here(nextTick())
     if (isAfterOthers && !isElsewhere()) leave()
     catchTexts()
-    const guid = await coming
+    const guid = await here(coming)
     typedAt = performance.now()
     if (guid === null) return dropKeys()
     receiver = guid ?? ''
@@ -313,7 +325,7 @@ export function createTypedAhead(options: TypedAheadOptions) {
   async function pointerup({ x, y, button }: PointerEvent): Promise<void> {
     const isClick = button === 0 && last !== null && Math.hypot(x - last.x, y - last.y) < CLICK_REACH
     if (!isRunning || (isClick && isSecond)) return
-    await nextTick()
+    await here(nextTick())
     findOwnPlace()
     if (!isKeyboardFree()) return
     isTextDue = false
