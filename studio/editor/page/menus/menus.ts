@@ -84,6 +84,7 @@ export function createMenus(options: MenusOptions) {
   const { waitFor, inTurn } = createTypedAhead({
     lifetime,
     notify: options.notify,
+    userId: options.userId,
     selection: options.selection,
     fieldOf,
     focusValue: focusFieldAtAction,

@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { ClusterRest } from '#core/cluster/cluster-rest'
 import { createLifetime } from '#core/events/lifetime'
 import { createTypedAhead } from './typed-ahead'
 
 beforeEach(() => {
+  sessionStorage.clear()
   document.body.className = 'primary-blueprint'
   vi.useFakeTimers()
   document.execCommand = () => true
@@ -14,7 +16,7 @@ afterEach(() => {
 })
 
 /** Plays what the operator does: keys, a block that appears or fails, and time that passes. */
-async function play(steps: string): Promise<string> {
+async function play(steps: string, user = 'me'): Promise<string> {
   document.body.innerHTML =
     '<i tabindex="0"></i><form role="dialog"><input /></form><b role="dialog" aria-modal="true" tabindex="0"></b>'
   const lifetime = createLifetime()
@@ -27,6 +29,7 @@ async function play(steps: string): Promise<string> {
   let draw = () => {}
   const { waitFor } = createTypedAhead({
     lifetime,
+    userId: () => user,
     notify: ({ text }) => void commands.push(`told${/“.*”/s.exec(text!) ?? ''}`),
     selection: { activeActions: new Set(), select() {} },
     isDue: () => isDue,
@@ -69,6 +72,7 @@ async function play(steps: string): Promise<string> {
       draw()
     },
     left: lifetime.dispose,
+    reload: () => window.dispatchEvent(new Event('pagehide')),
     covered: () => document.querySelector('b')!.focus(),
     pin: () => document.querySelector('i')!.focus(),
     drag: () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true })),
@@ -133,4 +137,15 @@ it.each([
   ['after a paste letters are commands', 'choose g pasted l', 'g l'],
 ])('%s: %s', async (_, steps, commands) => {
   expect(await play(steps)).toBe(commands)
+})
+
+it('a text that waits when the page is loaded anew is offered to the same user of the same cluster, once', async () => {
+  const openedBy = (host: string, user: string) => {
+    ClusterRest.customHost = host
+    return play('pause', user)
+  }
+  ClusterRest.customHost = 'here'
+  await play('choose a b reload')
+  expect([await openedBy('here', 'ines'), await openedBy('elsewhere', 'me')]).toEqual(['', ''])
+  expect([await openedBy('here', 'me'), await openedBy('here', 'me')]).toEqual(['told“ab”', ''])
 })

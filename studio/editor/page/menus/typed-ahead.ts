@@ -1,5 +1,7 @@
 import { keyName } from '#libs/key-name'
+import { ClusterRest } from '#core/cluster/cluster-rest'
 import { isSecondPress } from '#core/keys-and-pointer/second-press'
+import { scopedStorageKey } from '#core/window/scoped-storage'
 import { nextTick } from 'vue'
 import { offerText } from '../../edits/drafts/typed-texts'
 import type { Foundation } from '../../ground/foundation'
@@ -20,7 +22,7 @@ import {
   type Step,
 } from './waiting-keys'
 
-export interface TypedAheadOptions extends Pick<Foundation, 'notify'> {
+export interface TypedAheadOptions extends Pick<Foundation, 'notify' | 'userId'> {
   lifetime: Lifetime
   selection: Pick<Selection, 'activeActions' | 'select'>
   /** Whether something has opened, or is about to, that will take the keyboard. */
@@ -42,8 +44,6 @@ const LOOKS = 40
 /** An operator who presses the next key within this time hasn't seen the effect of the last ones. */
 const PAUSE_MS = 400
 const LEFT_OUT = { text: 'Keys that you pressed ahead were left out.', tone: 'yellow', id: 'typed-ahead' } as const
-/** The name under which the text is stored that still waits when the page is loaded anew. */
-const STORED = 'typed-ahead'
 /** A press that moves less than this is a click. In window pixels. */
 const CLICK_REACH = 5
 
@@ -56,6 +56,8 @@ const WORKPLACE = 'input, textarea, [role="dialog"], [role="menu"]'
  */
 export function createTypedAhead(options: TypedAheadOptions) {
   const { lifetime, notify, selection, isDue, isDrawn, settled, isDragging, fieldOf, focusValue } = options
+  /** Under this the text is stored that still waits when the page is loaded anew. */
+  const storageKey = scopedStorageKey(ClusterRest.customHost, `typed-ahead_${options.userId()}`)
   const steps: Step[] = []
   /** Keys that had no place. The operator hears of them once they stop typing. */
   const dropped: Step[] = []
@@ -141,9 +143,9 @@ export function createTypedAhead(options: TypedAheadOptions) {
     catcher.end()
     offerNext(waitingText())
   })
-  offerNext(sessionStorage.getItem(STORED) ?? '')
-  sessionStorage.removeItem(STORED)
-  lifetime.listen(window, 'pagehide', () => sessionStorage.setItem(STORED, waitingText()))
+  offerNext(sessionStorage.getItem(storageKey) ?? '')
+  sessionStorage.removeItem(storageKey)
+  lifetime.listen(window, 'pagehide', () => sessionStorage.setItem(storageKey, waitingText()))
 
   /**
    * Waits until something that opens has taken the keyboard. It also waits for a busy list, which is about to close,
