@@ -18,6 +18,7 @@ export function createCellClicks({ host, addSearchToken, goTo }: CellClicks) {
     if (isFurtherPress(event)) return void (link && event.preventDefault())
     const filter = event.target.closest<HTMLElement>('[data-filter-field]')
     if (filter) {
+      if (event.button !== 0) return
       event.preventDefault()
       event.stopPropagation()
       const { filterField = '', filterValue = filter.textContent.trim() } = filter.dataset
