@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest'
 import { createLifetime } from '#core/events/lifetime'
+import { followPresses } from '#core/keys-and-pointer/second-press'
 import { createPointer, type PointerOptions, type Press, type Release } from './pointer'
 
 let lifetime = createLifetime()
@@ -85,9 +86,12 @@ test('the second press of a double click is not meant for what the first one has
     return [...heard]
   }
 
+  followPresses(window)
   for (const other of [next!, ground!]) {
     expect(press(row!, 1, 50)).toEqual(['click', row])
     expect(press(other, 2, 51)).toEqual([])
+    // The browser counts anew where the hand has moved a little.
+    expect(press(other, 1, 53)).toEqual([])
     expect(press(row!, 2, 51)).toEqual(['click', row, 'dblclick', row])
   }
   expect(press(ground!, 1, 90)).toEqual([ground, 'click', ground])

@@ -1,5 +1,5 @@
 import type { Lifetime } from '#core/events/lifetime'
-import { isSecondPress } from '#core/keys-and-pointer/second-press'
+import { isFurtherPress, isSecondPress } from '#core/keys-and-pointer/second-press'
 
 /**
  * The second press of a double click belongs to what the first one pressed. That may have moved meanwhile, to make room
@@ -21,7 +21,7 @@ export function holdStrayPresses(main: HTMLElement, own: string, lifetime: Lifet
   }
 
   function drop(event: MouseEvent): void {
-    if (!isStray || event.detail < 2) return
+    if (!isStray || !isFurtherPress(event)) return
     event.preventDefault()
     event.stopPropagation()
   }
