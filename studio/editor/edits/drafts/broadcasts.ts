@@ -61,7 +61,7 @@ export type BroadcastsOptions = Pick<
   news: Pick<ColleagueNews, 'explain' | 'nameOf' | 'tellAll' | 'tellSaved'>
   putOff: Pick<PutOff, 'onceSettled' | 'onceToday' | 'tellAll'>
   lostTexts: Pick<LostTexts, 'hasSet'>
-  toldEdits: Pick<ToldEdits, 'hear' | 'isWritten' | 'noteEnded'>
+  toldEdits: Pick<ToldEdits, 'hear' | 'isWritten' | 'noteBack' | 'noteEnded'>
   updateActions: Edits['updateActions']
   signed: Edits['signed']
   mendWires: MendWires
@@ -401,7 +401,10 @@ export function createBroadcasts(options: BroadcastsOptions) {
   }
 
   /** Idle windows leave as well, and are still there. */
-  const noteBack = (sender: unknown): void => void ended.delete(sender)
+  function noteBack(sender: unknown): void {
+    ended.delete(sender)
+    toldEdits.noteBack(sender)
+  }
 
   function noteLeft(sender: unknown): void {
     // This window leaves too while the operator is away, but what it does then is never late.

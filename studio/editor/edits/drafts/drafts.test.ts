@@ -1862,6 +1862,16 @@ test('an edit that a slow write brings after a newer one of a colleague replaces
   expect(notices[1]).toMatch(/^Your edit of .* replaced what ines .* “hers”$/)
 })
 
+test('it replaces nothing either where the window of the colleague was idle, and is back', async () => {
+  const editor = setUp()
+  const { drafts, notices, requests, said } = editor
+  await meetNewer(editor)
+  drafts.broadcastLeft({ websocket_id: 'theirs' })
+  drafts.broadcastJoined({ websocket_id: 'theirs' })
+  await requests[0]!.answer()
+  expect([notices, said]).toEqual([[], []])
+})
+
 test('nor is it lost to the newer one once the colleague has reset that', async () => {
   const editor = setUp()
   const { hear, notices, requests, valueOf } = editor

@@ -160,7 +160,6 @@ export function createToldEdits(
 
     hear({ message, websocket_id: sender }: BroadcastMessage): void {
       if (!isObject(message)) return
-      if (!message.isLast) ended.delete(sender)
       for (const { guid, fields, seen } of recordsIn(message.blocks)) {
         if (!isObject(fields)) continue
         // The timeline shows the blocks of another day.
@@ -226,6 +225,7 @@ export function createToldEdits(
       return told.get(guid)?.findLast(({ fields }) => fields[key] === short)?.username
     },
     noteEnded: (sender: unknown): void => void ended.add(sender),
+    noteBack: (sender: unknown): void => void ended.delete(sender),
 
     /** Who has told this value of a field, whether after another one, and whether they had seen that. */
     replacerOf(guid: string, key: string, value: unknown, other: number) {
