@@ -23,6 +23,7 @@ import type { HalfWires } from './half-wires'
 import type { HeldBlocks } from './held-blocks'
 import { joinEdits } from './join-edits'
 import { isSameBlock, LATE_MS, type LateWrites } from './late-writes'
+import type { LeftWork } from './left-work'
 import type { LostTexts } from './lost-texts'
 import type { MendWires } from './mend-wires'
 import { SETTLED_MS, type PutOff } from './put-off'
@@ -60,6 +61,7 @@ export type BroadcastsOptions = Pick<
   contributors: Pick<Contributors, 'hasOwnWork' | 'noteGivenBack'>
   news: Pick<ColleagueNews, 'explain' | 'nameOf' | 'tellAll' | 'tellSaved'>
   putOff: Pick<PutOff, 'onceSettled' | 'onceToday' | 'tellAll'>
+  left: Pick<LeftWork, 'hasSet'>
   lostTexts: Pick<LostTexts, 'hasSet'>
   toldEdits: Pick<ToldEdits, 'hear' | 'isWritten' | 'noteBack' | 'noteEnded'>
   updateActions: Edits['updateActions']
@@ -100,7 +102,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
   const { blocks, cluster, components, state, types, username, writes, authors, contributors, news, changedElsewhere } =
     options
   const { askedBlocks, journal, late, lifetime, mayEdit, putOff, resetHeldBlocks, toldEdits, updateActions } = options
-  const { halfWires, lostTexts, withSavedEnds } = options
+  const { halfWires, left, lostTexts, withSavedEnds } = options
   const { onceSettled, onceToday } = putOff
   const caseOf = createHeardCases(options)
   const fitWires = createFitWires(options)
@@ -157,7 +159,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
   }
 
   const knownOf = (guid: string) => ({
-    isOwn: (value: FieldChange) => authors.hasSet(guid, value) || lostTexts.hasSet(guid, value),
+    isOwn: (value: FieldChange) => [authors, left, lostTexts].some(({ hasSet }) => hasSet(guid, value)),
     saved: journal.savePoint.savedCopy(guid),
     standing: authors.beforeRemoval(guid),
     username: username(),

@@ -71,7 +71,7 @@ export function createDrafts(options: DraftsOptions) {
   lifetime.own(blocks.onChange(returned.follow))
   const news = createColleagueNews({ ...options, validation, returned })
   const putOff = createPutOff({ ...options, lifetime, news, returned })
-  const left = createLeftWork({ ...options, contributors, news })
+  const left = createLeftWork({ ...options, authors, contributors, news })
   lifetime.own(blocks.onChange(left.follow))
   const toldEdits = createToldEdits(options, () => isOpen)
   const awaited = createAwaitedNews(news, authors, toldEdits)
@@ -113,6 +113,7 @@ export function createDrafts(options: DraftsOptions) {
     mendWires,
     withSavedEnds,
     halfWires,
+    left,
     lostTexts,
     toldEdits,
     signed: edits.signed,

@@ -43,7 +43,7 @@ async function open(
   const page = { answer, written: [] as ActionRecord[], notices: [] as string[] }
   async function request(_method: string, _path: string, { body = [] }: { body?: ActionRecord[] } = {}) {
     const result = await page.answer(body)
-    page.written.push(...body)
+    if (Array.isArray(body)) page.written.push(...body)
     return result
   }
   const hub = createEventhub()
@@ -286,13 +286,16 @@ test('a removal that a colleague has undone since does not come back with a wire
   expect(blocks.records.get('a')).not.toHaveProperty('is_removed')
 })
 
-test('whose text is reset hears which it was, also when they typed it on an earlier page', async () => {
+test.each([
+  ['when they typed it on an earlier page', false],
+  ['before the blocks were compared with that', true],
+])('whose text is reset hears which it was, also %s', async (_, isAway) => {
   const page = await open([a])
   page.drafts.updateActionWithData({ ...a, value: 'mine' })
   await page.drafts.drain()
   await page.drafts.dispose()
   const theirs = { ...a, value: 'mine', position: [9, 9] as const, modified_user: 'ines' }
-  const next = await open([theirs])
+  const next = await open([theirs], { isAway })
   const drafts = { a: { names: ['me', 'ines'] } }
   next.drafts.toldContributors.hearAnswer({ message: { to: 'mine', drafts } } as never)
   await hear(next, a, 'undo')
@@ -333,7 +336,7 @@ test.each<[name: string, then: ActionRecord[], told: string | null]>([
   ['was moved by a colleague', [{ ...draft, position: [9, 9], modified_user: 'ines' }], null],
   ['stands, but not what a colleague did beside it', [{ ...draft, note: undefined, modified_user: 'ines' }], null],
   ['was saved, and changed since', [{ ...a, value: 1, label: 'Sales' }], null],
-  ['was reset', [a], 'While you were away “Orders”, which you had worked on, was changed back'],
+  ['was reset', [a], 'While you were away “Orders”, which you had worked on, was changed back or removed. It was: “1”'],
   [
     'was reset before a colleague went on',
     [{ ...a, label: 'Sales', modified_user: 'ines' }],
@@ -350,6 +353,22 @@ test.each<[name: string, then: ActionRecord[], told: string | null]>([
 
   const { notices } = await open(then)
   await vi.waitFor(() => expect(notices).toEqual(told ? [expect.stringContaining(told)] : []))
+})
+
+test.each([
+  ['an older text', 'older'],
+  ['the one from before', a.value],
+])('who leaves an unsaved text hears that a return to a snapshot took it, and %s stands there', async (_, value) => {
+  const _meta = { guid: 'a', updated: 5 }
+  const first = await open([{ ...a, _meta }])
+  first.drafts.updateActionWithData({ ...first.blocks.records.get('a')!, value: 'mine' })
+  await first.drafts.drain()
+  await first.drafts.dispose()
+
+  const saved = { _meta: { created: 9 }, created_by: { user: { username: 'ines' } }, action_guids: ['a'] }
+  const answer = async () => [{ ...saved, message: 'Back to the snapshot "Friday"' }]
+  const { notices } = await open([{ ...a, value, _meta: { guid: 'a', updated: 9 } }], { answer })
+  await vi.waitFor(() => expect(notices).toEqual([expect.stringMatching(/^ines went back to a snapshot.*“mine”$/)]))
 })
 
 test.each([

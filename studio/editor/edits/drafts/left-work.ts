@@ -1,18 +1,22 @@
 import { ClusterRest } from '#core/cluster/cluster-rest'
+import { maskSecret } from '#core/text/secrets'
 import { scopedStorageKey } from '#core/window/scoped-storage'
 import { hashOf } from '#libs/cluster-color'
 import { isObject } from '#libs/values'
 import type { BlockChange } from '../../ground/blocks'
 import type { Foundation } from '../../ground/foundation'
-import { isSameValue } from '../journal/fields'
+import { isSameValue, type FieldChange } from '../journal/fields'
 import type { Journal } from '../journal/journal'
 import { settingsOf } from '../../model/component-blocks'
-import { SOMEBODY, type ColleagueNews, type News } from './colleague-news'
+import type { Authors } from './authors'
+import { firstText, SOMEBODY, type ColleagueNews, type News } from './colleague-news'
 import type { Contributors } from './contributors'
 import type { Shown } from './glossary'
+import { setValues, valuesOf } from './join-edits'
 
 type LeftWorkOptions = Pick<Foundation, 'blocks' | 'isReadOnly' | 'state' | 'username'> & {
   journal: Pick<Journal, 'savePoint'>
+  authors: Pick<Authors, 'hasSet'>
   contributors: Pick<Contributors, 'hasOwnWork'>
   news: Pick<ColleagueNews, 'validationName'>
 }
@@ -25,6 +29,14 @@ interface LeftBlock {
   readonly before: Readonly<Record<string, unknown>>
   /** A short form of the values that they were left with. */
   readonly after?: Readonly<Record<string, number>>
+  /** What the operator has set in it, as `valuesOf` names it. */
+  readonly texts?: Readonly<Record<string, LeftText>>
+  /** When the cluster had last written the block. */
+  readonly since?: number | undefined
+}
+interface LeftText {
+  readonly text: string
+  readonly short: number
 }
 type LeftBlocks = Readonly<Record<string, LeftBlock>>
 
@@ -35,10 +47,13 @@ const shortForm = (value: unknown): number => hashOf(JSON.stringify(value ?? nul
 
 /** Remembers the unsaved work with which the operator leaves, to tell at the next opening what was reset or removed. */
 export function createLeftWork(
-  { blocks, isReadOnly, state, username, journal, contributors, news }: LeftWorkOptions,
+  { blocks, isReadOnly, state, username, journal, authors, contributors, news }: LeftWorkOptions,
   storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
 ) {
+  /** The work with which an earlier page has ended. */
   let left: LeftBlocks | undefined
+  /** Whether the blocks were compared with it. */
+  let isCompared = false
   /** What the next page finds, should this one crash. */
   let remembered: LeftBlocks = {}
   // Read now: when the page is left, the operator may have signed out.
@@ -69,7 +84,16 @@ export function createLeftWork(
     if (over.size) remember(Object.fromEntries(Object.entries(remembered).filter(([guid]) => !over.has(guid))))
   }
 
-  function newsOfLeft(guid: string, { name, before, after = {} }: LeftBlock): News | null {
+  /** Whether the operator had set this value when an earlier page ended. */
+  function hasSet(guid: string, { key, newValue }: FieldChange): boolean {
+    left ??= recall()
+    return left[guid]?.texts?.[key]?.short === shortForm(newValue)
+  }
+
+  function newsOfLeft(
+    guid: string,
+    { name, before, after = {}, texts = {}, since = Infinity }: LeftBlock,
+  ): News | null {
     const block = blocks.records.get(guid)
     if (!block) {
       if ('is_removed' in before) return null
@@ -79,7 +103,23 @@ export function createLeftWork(
     const isBack = Object.entries(before).some(([field, value]) => isSameValue(settings[field] ?? null, value))
     // A reset leaves nothing. Where something stands, a colleague went on by hand, and may have taken back their own.
     const isLeft = Object.entries(after).some(([field, short]) => shortForm(settings[field]) === short)
-    return isBack && !isLeft && block.modified_user !== user ? { kind: 'away', who: SOMEBODY } : null
+    if (isLeft || block.modified_user === user) return null
+    const values = valuesOf(block)
+    const was = Object.entries(texts).find(([key, { short }]) => shortForm(values[key]) !== short)?.[1].text
+    if (isBack) return { kind: 'away', who: SOMEBODY, was, since }
+    // Somebody has typed over it, which is no news, or went back to a snapshot that is older.
+    return was ? { kind: 'restored', was, since } : null
+  }
+
+  /** The texts in the block that the operator has set, on this page or an earlier one. */
+  function textsIn(block: Shown): Record<string, LeftText> {
+    const { guid } = block._meta
+    const isOwn = (value: FieldChange) => authors.hasSet(guid, value) || hasSet(guid, value)
+    const texts = setValues(journal.savePoint.savedCopy(guid), block).flatMap((value): [string, LeftText][] => {
+      const text = isOwn(value) && firstText([maskSecret(value.key, value.newValue)])
+      return text ? [[value.key, { text, short: shortForm(value.newValue) }]] : []
+    })
+    return Object.fromEntries(texts)
   }
 
   /** The unsaved work of the operator in these blocks. */
@@ -88,25 +128,29 @@ export function createLeftWork(
     const changes = new Map(
       journal.savePoint.operationsOn(own).map((operation) => [operation.actionGuid, operation.changes]),
     )
-    const work = own.map(({ _meta: { guid } }): [string, LeftBlock] => {
+    const work = own.map((block): [string, LeftBlock] => {
+      const { guid, updated: since } = block._meta
       const fields = changes.get(guid) ?? []
       const before = Object.fromEntries(fields.map(({ key, previousValue }) => [key, previousValue ?? null]))
       const after = Object.fromEntries(fields.map(({ key, newValue }) => [key, shortForm(newValue)]))
       // Where the draft is older than this page, only an earlier page knows what was saved before it.
       const earlier = journal.savePoint.savedCopy(guid) ? undefined : left![guid]
       const name = news.validationName(guid)
-      return [guid, { name, before: { ...before, ...earlier?.before }, after: { ...after, ...earlier?.after } }]
+      const fieldsOf = { before: { ...before, ...earlier?.before }, after: { ...after, ...earlier?.after } }
+      return [guid, { name, ...fieldsOf, texts: textsIn(block), since }]
     })
     return Object.fromEntries(work)
   }
 
   return {
+    hasSet,
     nameOf: (guid: string): string | undefined => left?.[guid]?.name,
 
     /** To be asked once, when the blocks are as the cluster has them. */
     newsSince(): ReadonlyMap<string, News | null> {
       // A blueprint in production is shown without anybody's unsaved work.
-      if (left || !state.blueprint || isReadOnly.value) return new Map()
+      if (isCompared || !state.blueprint || isReadOnly.value) return new Map()
+      isCompared = true
       left = remembered = recall()
       const news = new Map(Object.entries(left).map(([guid, work]) => [guid, newsOfLeft(guid, work)]))
       forget([...news.keys()].filter((guid) => news.get(guid)))
@@ -120,12 +164,12 @@ export function createLeftWork(
 
     /** The cluster has the work in these blocks: from now on somebody may reset it, and this page may crash. */
     noteAccepted(guids: readonly string[]): void {
-      if (!left || state.timelineMode || guids.length + Object.keys(remembered).length > MANY) return
+      if (!isCompared || state.timelineMode || guids.length + Object.keys(remembered).length > MANY) return
       remember({ ...remembered, ...workIn(guids.flatMap((guid) => blocks.records.get(guid) ?? [])) })
     },
 
     leave(): void {
-      if (left && state.blueprint && !state.timelineMode) remember(workIn(blocks.records.values()))
+      if (isCompared && state.blueprint && !state.timelineMode) remember(workIn(blocks.records.values()))
     },
   }
 }
