@@ -10,13 +10,19 @@ import { isTakenBack } from '../../model/wire-rules'
 import { wiredGuids } from '../../model/wires'
 import type { Joined, Own, Shown, Theirs } from './glossary'
 import { replacedValues, setValues } from './join-edits'
+import { SETTLED_MS } from './put-off'
 import type { ReturnedWork } from './returned-work'
+import { READ_MS, type UnreadNews } from './unread-news'
 import { dropChange, type ValidationState } from './validation-state'
 
 export type ColleagueNewsOptions = Pick<
   Foundation,
   'blocks' | 'cluster' | 'hub' | 'notify' | 'people' | 'selection' | 'state' | 'types' | 'username'
-> & { returned: Pick<ReturnedWork, 'isLost' | 'isShown' | 'noteLost'>; validation: ValidationState }
+> & {
+  returned: Pick<ReturnedWork, 'isLost' | 'isShown' | 'noteLost'>
+  unread: Pick<UnreadNews, 'note'>
+  validation: ValidationState
+}
 
 /** What the operator hears when a colleague and they have worked on the same blocks, by kind. */
 const NEWS = {
@@ -110,7 +116,7 @@ export interface ForeignChange {
 }
 
 /** Where nobody knows when it was, nothing has happened since. */
-const timeOf = ({ _meta }: Shown): number => _meta.updated ?? Infinity
+export const timeOf = ({ _meta }: Shown): number => _meta.updated ?? Number.MAX_VALUE
 
 /** Somebody has done more to the block than take a wire off: that also happens when its neighbour is removed. */
 const isWorkedOn = (saved: ActionRecord | undefined, copy: ActionRecord): boolean =>
@@ -231,7 +237,8 @@ export function newsOfUnheard(known: Known, shown: Shown, next: Theirs | null): 
 
 /** Tells the news. A click on a notice leads to its blocks, since many of them are called the same. */
 export function createColleagueNews(options: ColleagueNewsOptions) {
-  const { blocks, cluster, hub, notify, people, selection, returned, state, types, username, validation } = options
+  const { blocks, cluster, hub, notify, people, selection, returned, state, types, unread, username, validation } =
+    options
 
   /** The name of the block in a sentence. */
   function validationName(guid: string): string {
@@ -288,6 +295,8 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     const [, { kind, who = SOMEBODY, name: first, tells, isRest }] = told[0]!
     if ((tells || kind === 'saved') && who === username()) return
     if (tells) tellColleague(who, tells, told)
+    // This is told at each opening, as long as it is so.
+    if (kind !== 'waits') unread.note(told)
     // The operator may have done it in another window, or on another device.
     const by = who === username() ? 'You' : people.nameOf(who)
     for (const [guid, { name = '', was }] of told) {
@@ -331,6 +340,7 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
   async function explain(all: AllNews): Promise<readonly Told[]> {
     const told = named(all)
     const unknown = told.filter((one) => !isExplained(one))
+    unread.note(unknown, SETTLED_MS + READ_MS)
     const saves = unknown.length ? await savesOf(unknown.map(([guid]) => guid)) : []
     return told.flatMap((one) => (isExplained(one) ? [one] : explained(one, saves)))
   }

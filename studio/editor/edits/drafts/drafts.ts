@@ -34,6 +34,7 @@ import { createToldContributors } from './told-contributors'
 import { createToldEdits } from './told-edits'
 import { createTypedTexts } from './typed-texts'
 import { emptyValidationState, heldGuids, refusedGuids } from './validation-state'
+import { createUnreadNews } from './unread-news'
 import { createWrites } from './writes'
 import type { Shown } from './glossary'
 
@@ -69,9 +70,10 @@ export function createDrafts(options: DraftsOptions) {
   const authors = createAuthors({ ...options, contributors })
   const returned = createReturnedWork({ ...options, validation })
   lifetime.own(blocks.onChange(returned.follow))
-  const news = createColleagueNews({ ...options, validation, returned })
+  const unread = createUnreadNews({ ...options, lifetime, returned })
+  const news = createColleagueNews({ ...options, validation, returned, unread })
   const putOff = createPutOff({ ...options, lifetime, news, returned })
-  const left = createLeftWork({ ...options, authors, contributors, news })
+  const left = createLeftWork({ ...options, authors, contributors, news, unread })
   lifetime.own(blocks.onChange(left.follow))
   const toldEdits = createToldEdits(options, () => isOpen)
   const awaited = createAwaitedNews(news, authors, toldEdits)

@@ -12,6 +12,7 @@ import { testGround } from '../../ground/test-ground'
 import { locked, stubLocks } from '../../ground/test-locks'
 import { createDrafts } from './drafts'
 import { shortForm } from './told-edits'
+import { READ_MS } from './unread-news'
 
 const HOST = 'cluster.example'
 const DATABASE = `kelm-kept-edits-${HOST}`
@@ -19,6 +20,7 @@ const items = ['a', 'b'].map((guid) => ({ guid, errors: [{ code: 'invalid_pin' }
 const refuse = () => Promise.reject(Object.assign(new Error(), { error: 'VALIDATION_FAILED', items }))
 
 beforeEach(() => {
+  vi.useRealTimers()
   vi.stubGlobal('indexedDB', new IDBFactory())
   stubLocks()
   localStorage.clear()
@@ -51,7 +53,7 @@ async function open(
   const user = { username, _meta: { guid: id || username } }
   const ground = testGround({ cluster: { request, websocket_id }, hub, user, mayEdit: () => mayEdit })
   const { blocks, state } = ground
-  Object.assign(state, { blueprint: { _meta: { guid: 'bp' }, tags: [] }, production })
+  Object.assign(state, { blueprint: { _meta: { guid: 'bp' }, tags: [] }, production, isLoading: false })
   const journal = createJournal()
   blocks.onChange(journal.savePoint.follow)
   const drafts = createDrafts({ ...ground, journal })
@@ -289,7 +291,7 @@ test('a removal that a colleague has undone since does not come back with a wire
 test.each([
   ['when they typed it on an earlier page', false],
   ['before the blocks were compared with that', true],
-])('whose text is reset hears which it was, also %s', async (_, isAway) => {
+])('whose text is reset hears once which it was, also %s', async (_, isAway) => {
   const page = await open([a])
   page.drafts.updateActionWithData({ ...a, value: 'mine' })
   await page.drafts.drain()
@@ -299,6 +301,7 @@ test.each([
   const drafts = { a: { names: ['me', 'ines'] } }
   next.drafts.toldContributors.hearAnswer({ message: { to: 'mine', drafts } } as never)
   await hear(next, a, 'undo')
+  if (isAway) await next.connect()
   await vi.waitFor(() => expect(next.notices).toEqual([expect.stringMatching(/ines reset .* “mine”/)]))
 })
 
@@ -374,17 +377,37 @@ test.each([
 test.each([
   ['before the page came', a],
   ['while it was there', draft],
-])('a reset %s is not told again after a crash', async (_, then) => {
+])('a reset %s is told again after a crash, unless there was time to read it', async (_, then) => {
   const first = await open([a])
   first.drafts.updateActionWithData(draft)
   await first.drafts.drain()
   await first.drafts.dispose()
 
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const second = await open([then])
   if (then === draft) await hear(second, a, 'undo')
-  expect(second.notices).toHaveLength(1)
+  await vi.waitFor(() => expect(second.notices).toHaveLength(1))
+  await crash()
+  const third = await open([a])
+  await vi.waitFor(() => expect(third.notices).toEqual(second.notices))
+  await vi.advanceTimersByTimeAsync(READ_MS)
   await crash()
   expect((await open([a])).notices).toEqual([])
+})
+
+test('a reset without a connection, of which the page was not sure before it ended, is told by the next one', async () => {
+  const page = await open([a])
+  page.drafts.updateActionWithData({ ...a, value: 'mine' })
+  await page.drafts.drain()
+  // A write of the older value, which might come late.
+  const fields = { value: shortForm(a.value) }
+  page.drafts.toldEdits.hear({ websocket_id: 'theirs', message: { blocks: [{ guid: 'a', fields }] } })
+  await page.drafts.readBetweenWrites(async () => [a])
+  page.blocks.put([a])
+  await crash()
+  expect(page.notices).toEqual([])
+  const { notices } = await open([a])
+  await vi.waitFor(() => expect(notices).toEqual([expect.stringMatching(/^While there was no connection .*“mine”$/)]))
 })
 
 test('edits of somebody who may not edit any more wait, and are not called lost', async () => {

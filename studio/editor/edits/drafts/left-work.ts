@@ -9,16 +9,18 @@ import { isSameValue, type FieldChange } from '../journal/fields'
 import type { Journal } from '../journal/journal'
 import { settingsOf } from '../../model/component-blocks'
 import type { Authors } from './authors'
-import { firstText, SOMEBODY, type ColleagueNews, type News } from './colleague-news'
+import { firstText, SOMEBODY, timeOf, type ColleagueNews, type News } from './colleague-news'
 import type { Contributors } from './contributors'
 import type { Shown } from './glossary'
 import { setValues, valuesOf } from './join-edits'
+import type { UnreadNews } from './unread-news'
 
 type LeftWorkOptions = Pick<Foundation, 'blocks' | 'isReadOnly' | 'state' | 'username'> & {
   journal: Pick<Journal, 'savePoint'>
   authors: Pick<Authors, 'hasSet'>
   contributors: Pick<Contributors, 'hasOwnWork'>
   news: Pick<ColleagueNews, 'validationName'>
+  unread: Pick<UnreadNews, 'takeLeft'>
 }
 
 /** The unsaved work in one block. */
@@ -32,7 +34,7 @@ interface LeftBlock {
   /** What the operator has set in it, as `valuesOf` names it. */
   readonly texts?: Readonly<Record<string, LeftText>>
   /** When the cluster had last written the block. */
-  readonly since?: number | undefined
+  readonly since?: number
 }
 interface LeftText {
   readonly text: string
@@ -47,7 +49,7 @@ const shortForm = (value: unknown): number => hashOf(JSON.stringify(value ?? nul
 
 /** Remembers the unsaved work with which the operator leaves, to tell at the next opening what was reset or removed. */
 export function createLeftWork(
-  { blocks, isReadOnly, state, username, journal, authors, contributors, news }: LeftWorkOptions,
+  { blocks, isReadOnly, state, username, journal, authors, contributors, news, unread }: LeftWorkOptions,
   storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
 ) {
   /** The work with which an earlier page has ended. */
@@ -90,10 +92,7 @@ export function createLeftWork(
     return left[guid]?.texts?.[key]?.short === shortForm(newValue)
   }
 
-  function newsOfLeft(
-    guid: string,
-    { name, before, after = {}, texts = {}, since = Infinity }: LeftBlock,
-  ): News | null {
+  function newsOfLeft(guid: string, { name, before, after = {}, texts = {}, since }: LeftBlock): News | null {
     const block = blocks.records.get(guid)
     if (!block) {
       if ('is_removed' in before) return null
@@ -129,7 +128,7 @@ export function createLeftWork(
       journal.savePoint.operationsOn(own).map((operation) => [operation.actionGuid, operation.changes]),
     )
     const work = own.map((block): [string, LeftBlock] => {
-      const { guid, updated: since } = block._meta
+      const { guid } = block._meta
       const fields = changes.get(guid) ?? []
       const before = Object.fromEntries(fields.map(({ key, previousValue }) => [key, previousValue ?? null]))
       const after = Object.fromEntries(fields.map(({ key, newValue }) => [key, shortForm(newValue)]))
@@ -137,7 +136,7 @@ export function createLeftWork(
       const earlier = journal.savePoint.savedCopy(guid) ? undefined : left![guid]
       const name = news.validationName(guid)
       const fieldsOf = { before: { ...before, ...earlier?.before }, after: { ...after, ...earlier?.after } }
-      return [guid, { name, ...fieldsOf, texts: textsIn(block), since }]
+      return [guid, { name, ...fieldsOf, texts: textsIn(block), since: timeOf(block) }]
     })
     return Object.fromEntries(work)
   }
@@ -154,7 +153,8 @@ export function createLeftWork(
       left = remembered = recall()
       const news = new Map(Object.entries(left).map(([guid, work]) => [guid, newsOfLeft(guid, work)]))
       forget([...news.keys()].filter((guid) => news.get(guid)))
-      return news
+      // Who has heard more of it hears that, and once.
+      return new Map([...news, ...unread.takeLeft()])
     },
 
     /** A draft that was saved, reset or removed while the page was there is no news after a crash. */
