@@ -1,5 +1,5 @@
 import { ClusterRest } from '#core/cluster/cluster-rest'
-import { ClusterSocket } from '#core/cluster/cluster-socket'
+import { ClusterSocket, type BroadcastMessage } from '#core/cluster/cluster-socket'
 import { askToLeave } from '#core/dialogs/question'
 import { createLifetime } from '#core/events/lifetime'
 import { LEAVING, type LeavingReason } from '#libs/leaving'
@@ -77,7 +77,7 @@ export function createDrafts(options: DraftsOptions) {
   lifetime.own(blocks.onChange(left.follow))
   const toldEdits = createToldEdits(options, () => isOpen)
   const awaited = createAwaitedNews(news, authors, toldEdits)
-  const lostTexts = createLostTexts({ ...options, authors, toldEdits, news, putOff })
+  const lostTexts = createLostTexts({ ...options, authors, toldEdits, news, putOff, returned })
   lifetime.own(blocks.onChange(lostTexts.follow))
   const writes = createWrites({
     ...options,
@@ -294,7 +294,10 @@ export function createDrafts(options: DraftsOptions) {
     toldEdits,
     toldContributors,
     halfWires,
-    broadcastReplaced: news.hearReplaced,
+    broadcastReplaced(item: BroadcastMessage): void {
+      news.hearReplaced(item)
+      lostTexts.forgetTold()
+    },
     tellGone: news.tellGone,
     broadcastRemoved: news.hearRemoved,
     broadcastRestored: news.hearRestored,

@@ -15,6 +15,7 @@ beforeEach(() => {
 /** Windows that hear each other's messages. */
 function setUp() {
   const windows = new Set<ReturnType<typeof createToldEdits>>()
+  const heard = new Set<string>()
   function open(username: string, shown: ActionRecord) {
     const websocket_id = `${username} ${windows.size}`
     async function request(_method: string, _path: string, { body }: { body: { event: string; message: object } }) {
@@ -36,8 +37,9 @@ function setUp() {
     const toldEdits = createToldEdits(ground)
     windows.add(toldEdits)
     const authors = { hasSet: () => false }
+    const returned = { isLost: () => heard.has(username) }
     const putOff = { onceSettled: (deed: () => unknown) => setTimeout(deed, 10_000) }
-    const texts = createLostTexts({ ...ground, authors, toldEdits, news: { tellAll }, putOff })
+    const texts = createLostTexts({ ...ground, authors, toldEdits, news: { tellAll }, putOff, returned })
     blocks.onChange(texts.follow)
     return {
       told,
@@ -53,6 +55,12 @@ function setUp() {
         return after
       },
       crash: () => windows.delete(toldEdits),
+      comeBack: () => windows.add(toldEdits),
+      /** The other window has told that the text is lost. */
+      hearLost(): void {
+        heard.add(username)
+        texts.forgetTold()
+      },
     }
   }
   return open
@@ -117,6 +125,27 @@ test.each([
   next.crash()
   const last = open('me', theirs)
   await last.followLeft()
+  expect(last.told).toEqual([])
+})
+
+test.each([
+  ['before the text was followed', (hearLost: () => void, follow: () => void) => (hearLost(), follow())],
+  ['after that', (hearLost: () => void, follow: () => void) => (follow(), hearLost())],
+])('what the other window has told %s is not asked for again by the next page', async (_, hearIt) => {
+  const open = setUp()
+  const [mine, ines] = [open('me', a), open('ines', a)]
+  mine.type('mine', [a])
+  mine.crash()
+  const theirs = ines.type('by ines', [a])
+  // Nobody answers in time.
+  ines.crash()
+  const next = open('me', theirs)
+  hearIt(next.hearLost, () => void next.followLeft())
+  await vi.advanceTimersByTimeAsync(10_000)
+  next.crash()
+  ines.comeBack()
+  const last = open('me', theirs)
+  await Promise.all([last.followLeft(), vi.advanceTimersByTimeAsync(0)])
   expect(last.told).toEqual([])
 })
 

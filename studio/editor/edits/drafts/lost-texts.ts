@@ -7,6 +7,7 @@ import type { Shown } from './glossary'
 import { fieldOf, valuesOf } from './join-edits'
 import { createOwnTexts, type OwnText, type OwnTextsOptions } from './own-texts'
 import type { PutOff } from './put-off'
+import type { ReturnedWork } from './returned-work'
 import { shortForm, type ToldEdits } from './told-edits'
 
 type LostTextsOptions = OwnTextsOptions &
@@ -14,6 +15,7 @@ type LostTextsOptions = OwnTextsOptions &
     toldEdits: Pick<ToldEdits, 'askSince' | 'replacerOf'>
     news: Pick<ColleagueNews, 'tellAll'>
     putOff: Pick<PutOff, 'onceSettled'>
+    returned: Pick<ReturnedWork, 'isLost'>
   }
 
 const holds = (block: ActionRecord | undefined, { name, short }: OwnText): boolean =>
@@ -27,7 +29,7 @@ const ANSWER_MS = 3000
  * only once the cluster has answered: by then it may have ended, or the operator's own.
  */
 export function createLostTexts(options: LostTextsOptions) {
-  const { blocks, state, username, toldEdits, news, putOff } = options
+  const { blocks, state, username, toldEdits, news, putOff, returned } = options
   const own = createOwnTexts(options)
 
   /** Who has set what stands in the text's place now. */
@@ -64,9 +66,13 @@ export function createLostTexts(options: LostTextsOptions) {
     news.tellAll(new Map(lost.map(({ guid, told }) => [guid, told])))
   }
 
+  /** The next page needn't ask for what the other window has told. */
+  const forgetTold = () => own.forget(own.all().filter(({ guid, text }) => returned.isLost(guid, text)))
+
   return {
     hasSet: own.hasSet,
     noteEdit: own.noteEdit,
+    forgetTold,
 
     follow(changes: readonly BlockChange[]): void {
       const texts = own.all()
@@ -81,6 +87,7 @@ export function createLostTexts(options: LostTextsOptions) {
       const texts = own.takeLeft()
       if (!texts.length) return
       own.goOnWith(texts)
+      forgetTold()
       const isAnswered = await toldEdits.askSince(Math.min(...texts.map(({ at }) => at)), ANSWER_MS)
       // Otherwise the next page asks again.
       if (isAnswered) tellLost(texts.filter(own.has), true)
