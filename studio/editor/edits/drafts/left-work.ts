@@ -12,7 +12,7 @@ import type { Authors } from './authors'
 import { firstText, SOMEBODY, timeOf, type ColleagueNews, type News } from './colleague-news'
 import type { Contributors } from './contributors'
 import type { Shown } from './glossary'
-import { setValues, valuesOf } from './join-edits'
+import { OF_PLACE, setValues, valuesOf } from './join-edits'
 import type { UnreadNews } from './unread-news'
 
 type LeftWorkOptions = Pick<Foundation, 'blocks' | 'isReadOnly' | 'state' | 'username'> & {
@@ -130,13 +130,13 @@ export function createLeftWork(
     const work = own.map((block): [string, LeftBlock] => {
       const { guid } = block._meta
       const fields = changes.get(guid) ?? []
-      const before = Object.fromEntries(fields.map(({ key, previousValue }) => [key, previousValue ?? null]))
-      const after = Object.fromEntries(fields.map(({ key, newValue }) => [key, shortForm(newValue)]))
       // Where the draft is older than this page, only an earlier page knows what was saved before it.
       const earlier = journal.savePoint.savedCopy(guid) ? undefined : left![guid]
-      const name = news.validationName(guid)
-      const fieldsOf = { before: { ...before, ...earlier?.before }, after: { ...after, ...earlier?.after } }
-      return [guid, { name, ...fieldsOf, texts: textsIn(block), since: timeOf(block) }]
+      const before = Object.fromEntries(fields.map(({ key, previousValue }) => [key, previousValue ?? null]))
+      const after = Object.fromEntries(fields.map(({ key, newValue }) => [key, shortForm(newValue)]))
+      const all = { before: { ...before, ...earlier?.before }, after: { ...after, ...earlier?.after } }
+      const texts = Object.keys(all.after).every((key) => OF_PLACE.test(key)) ? {} : textsIn(block)
+      return [guid, { name: news.validationName(guid), ...all, texts, since: timeOf(block) }]
     })
     return Object.fromEntries(work)
   }
