@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest'
+import { createApp } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
+import DialogFrame from '../dialogs/DialogFrame.vue'
 import { followPresses, isFurtherPress, openOnce } from './second-press'
 
 const PRESSES: readonly [what: string, isFurther: boolean, detail: number, at: number, x: number][] = [
@@ -28,7 +30,7 @@ test('however long a quick series at one place is, all its presses but the first
   expect(judged).toEqual(PRESSES.map(([what, isFurther]) => [what, isFurther]))
 })
 
-test('the second press of a double click is not for the page that the first one has opened; all others count', async () => {
+test('the second press of a double click is not for the page or dialog that the first one has opened; all others count', async () => {
   const page = { template: '' }
   const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/:name', component: page }] })
   openOnce(window, router)
@@ -54,4 +56,6 @@ test('the second press of a double click is not for the page that the first one 
   expect(press(2, 90)).toEqual(types)
   await router.push('/record?tab=2')
   expect(press(2, 90)).toEqual(types)
+  createApp(DialogFrame, { label: 'Next step' }).mount(document.createElement('div'))
+  expect(press(2, 90)).toEqual([])
 })

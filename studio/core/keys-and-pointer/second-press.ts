@@ -30,13 +30,18 @@ export function followPresses(page: Pick<Window, 'addEventListener'>): void {
  */
 export const isFurtherPress = ({ detail }: MouseEvent): boolean => detail > 1 || (detail === 1 && isSeries)
 
-/** Lets a double click open only one page: its second press is not meant for what has come under the pointer there. */
+/** The last press that counted. */
+let last: PointerEvent | null = null
+/** The last press before the page or dialog came, and then each one that still belongs to it. */
+let opener: PointerEvent | null = null
+
+/** Called as a page or dialog comes up: the further presses of the click that has opened it aren't meant for it. */
+export const dropFurtherPresses = (): void => void (opener = last)
+
+/** Lets a double click open only one page or dialog, and drops its second press. */
 export function openOnce(page: Pick<Window, 'addEventListener'>, router: Pick<Router, 'afterEach'>): void {
-  let last: PointerEvent | null = null
-  /** The last press before the page came, and then each one that still belongs to it. */
-  let opener: PointerEvent | null = null
   let isStray = false
-  router.afterEach((to, from) => void (to.path !== from.path && (opener = last)))
+  router.afterEach((to, from) => void (to.path !== from.path && dropFurtherPresses()))
 
   function press(event: PointerEvent): void {
     isStray = isSecondPress(opener, event)
