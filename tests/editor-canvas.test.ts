@@ -238,7 +238,7 @@ it.each([
   expect(gaps.filter((gap) => gap > 3)).toEqual([])
 })
 
-it('a link to what agents have drafted leads there, also from a page that is open, and once more', async () => {
+it('a link to what agents have drafted leads there, also from an open page and from its text', async () => {
   const drafted = await page.evaluate(() => {
     const block = [...window.editor.blocks.records.values()].find(({ type }) => type === 'function_email')!
     return { ...block, label: 'By an agent' }
@@ -248,20 +248,23 @@ it('a link to what agents have drafted leads there, also from a page that is ope
   await block.waitFor()
   const isSeen = async () => {
     const box = await block.boundingBox()
-    return box !== null && box.x > 0 && box.y > 0 && box.x < 1280 && box.y < 800
+    return box !== null && box.x > 0 && box.y > 0 && box.x < 1280 && box.y < 800 && block.isVisible()
   }
   const address = page.url().split('?')[0]!
-  for (const time of [1, 2]) {
-    await page.evaluate(() => window.editor.canvas.camera.show({ x: 0, y: 0 }, { x: 0, y: 0 }, 1))
+  for (const view of ['canvas', 'code'] as const) {
+    await page.evaluate((view) => {
+      window.editor.canvas.camera.show({ x: 0, y: 0 }, { x: 0, y: 0 }, 1)
+      window.editor.views.textForm.setViewMode(view)
+    }, view)
     await expect.poll(isSeen).toBe(false)
     await page.evaluate((url) => {
       history.pushState(null, '', url)
       dispatchEvent(new PopStateEvent('popstate'))
-    }, `${address}?draft=${time}`)
+    }, `${address}?draft=true`)
     await expect.poll(isSeen).toBe(true)
   }
   await page.evaluate(() => window.editor.canvas.camera.show({ x: 0, y: 0 }, { x: 0, y: 0 }, 1))
   await expect.poll(isSeen).toBe(false)
-  await page.goto(`${address}?draft=3`)
+  await page.goto(`${address}?draft=true`)
   await expect.poll(isSeen, { timeout: 10_000 }).toBe(true)
 })

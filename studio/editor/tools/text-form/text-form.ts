@@ -35,7 +35,8 @@ export function createTextForm(options: TextFormOptions) {
   const isEdited = shallowRef(false)
   const lifetime = createLifetime()
   // The canvas is shown when somebody leads to a block.
-  lifetime.follow(hub, 'bp:view:search_make_item_active', () => void (viewMode.value = 'canvas'))
+  for (const led of ['bp:view:search_make_item_active', 'assistant:show-draft'] as const)
+    lifetime.follow(hub, led, () => void (viewMode.value = 'canvas'))
   panels.push({ component: BpSourceView, shown: () => sourceViewMounted.value && state.blueprint })
 
   function setViewMode(mode: 'canvas' | 'code'): void {
