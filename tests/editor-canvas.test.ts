@@ -238,7 +238,7 @@ it.each([
   expect(gaps.filter((gap) => gap > 3)).toEqual([])
 })
 
-it('a link to what agents have drafted leads there, also from an open page and from its text', async () => {
+it('a link to what agents have drafted leads there, also from an open page and from its text, and only once', async () => {
   const drafted = await page.evaluate(() => {
     const block = [...window.editor.blocks.records.values()].find(({ type }) => type === 'function_email')!
     return { ...block, label: 'By an agent' }
@@ -262,6 +262,7 @@ it('a link to what agents have drafted leads there, also from an open page and f
       dispatchEvent(new PopStateEvent('popstate'))
     }, `${address}?draft=true`)
     await expect.poll(isSeen).toBe(true)
+    await expect.poll(() => page.url()).toBe(address)
   }
   await page.evaluate(() => window.editor.canvas.camera.show({ x: 0, y: 0 }, { x: 0, y: 0 }, 1))
   await expect.poll(isSeen).toBe(false)

@@ -101,8 +101,7 @@ export function createDock(place: DockPlace): Dock & { leave(): void } {
       void composer.tidyUp(async (id) => !(await assistantHistory(cluster, id)).length)
     },
     openBlueprint: (guid, block) => openCanvas(guid, block && BLOCK.test(block) ? `?a=${block}` : ''),
-    // The time makes it another address than the one before, so that the canvas goes there again.
-    openDraft: (guid) => openCanvas(guid, `?draft=${Date.now()}`),
+    openDraft: (guid) => openCanvas(guid, '?draft=true'),
     leave: lifetime.dispose,
   }
 }
