@@ -1,5 +1,6 @@
-import type { Locator } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { holdEditor } from './support/operator'
 import { useWindows } from './support/windows'
 
 const { cluster, openWindow } = useWindows()
@@ -141,4 +142,29 @@ it('a press as the end of the pairing moves the cards adopts nothing', async () 
     .last()
     .press('Enter')
   await expect.poll(adopted, PATIENT).toHaveLength(before.length + 1)
+})
+
+const openBlueprint = async (title: string): Promise<Page> => {
+  const page = await openWindow('demo', `blueprints/view/${await cluster.guidOf(title)}`)
+  await page.waitForFunction(holdEditor)
+  return page
+}
+
+it('presses on "Redo" at one place all reach it, though the bar around it grows', async () => {
+  const page = await openBlueprint('Order intake')
+  const guid = await page.evaluate(() => {
+    const { blocks, drafts, history } = window.editor
+    const [guid] = [...blocks.records.keys()]
+    for (const label of ['a', 'b'])
+      drafts.updateActionWithData({ ...blocks.records.get(guid!)!, label }, { description: label })
+    for (let step = 0; step < 2; step++) void history.undoRecent()
+    return guid!
+  })
+  const { x, y } = (await page.getByRole('button', { name: 'Redo' }).boundingBox())!
+  for (const label of ['a', 'b']) {
+    await page.mouse.click(x + 10, y + 10)
+    await page.getByRole('button', { name: '1 change' }).waitFor()
+    const shown = () => page.evaluate((guid) => window.editor.blocks.records.get(guid)!.label, guid)
+    await expect.poll(shown, PATIENT).toBe(label)
+  }
 })
