@@ -168,3 +168,20 @@ it('presses on "Redo" at one place all reach it, though the bar around it grows'
     await expect.poll(shown, PATIENT).toBe(label)
   }
 })
+
+it('a double click on "Capture" takes one snapshot', async () => {
+  const page = await openBlueprint('Order intake')
+  await page.evaluate(() => window.editor.views.snapshots.toggle())
+  const capture = page.getByRole('button', { name: 'Capture', exact: true })
+  const cards = page.locator('.snapshots li')
+  await cards.first().waitFor()
+  const before = await cards.count()
+  await capture.click()
+  await expect.poll(() => cards.count(), PATIENT).toBe(before + 1)
+  await pressAgain(capture)
+  // If the second press had taken another one, it would be there too once this one is.
+  await page.getByLabel('Label').fill('Before the move')
+  await capture.press('Enter')
+  await cards.filter({ hasText: 'Before the move' }).waitFor()
+  expect(await cards.count()).toBe(before + 2)
+})
