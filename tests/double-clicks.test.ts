@@ -185,3 +185,25 @@ it('a double click on "Capture" takes one snapshot', async () => {
   await cards.filter({ hasText: 'Before the move' }).waitFor()
   expect(await cards.count()).toBe(before + 2)
 })
+
+it('a double click opens what a second click would close', async () => {
+  const page = await openBlueprint('Order intake')
+  await page.evaluate(() => {
+    const { blocks, canvas, drafts } = window.editor
+    const block = [...blocks.records.values()].find(({ type }) => type === 'on_startup_register_uri_post')!
+    drafts.updateActionWithData({ ...block, label: 'Changed' })
+    canvas.focusAction(block._meta.guid)
+  })
+  const [head, block] = ['.blueprint-head', '.item.on_startup_register_uri_post'].map((place) => page.locator(place))
+  const OPENED: readonly [place: Locator, button: string, opened: string][] = [
+    [head!, 'Menu', '.editor-menu'],
+    [head!, 'Explorer', '.explorer:not(.is-closed)'],
+    [block!, 'Run settings', '.simulation-settings'],
+    [block!, 'Menu', '.action-menu'],
+    [page.locator('.editor-foot'), 'Reset', '.reset-confirm'],
+  ]
+  for (const [place, button, opened] of OPENED) {
+    await place.getByRole('button', { name: button, exact: true }).dblclick()
+    await page.locator(opened).waitFor()
+  }
+})

@@ -15,6 +15,7 @@ const PRESSES: readonly [what: string, isFurther: boolean, detail: number, at: n
   ['one there that the browser counts as one, as the hand has moved', true, 1, 1100, 93],
   ['a second one', true, 2, 1300, 90],
   ['a key', false, 0, 1400, 90],
+  ['one right after a key', false, 1, 1450, 90],
   ['one after a while', false, 1, 2000, 90],
 ]
 test('however long a quick series at one place is, all its presses but the first are further ones', () => {
@@ -22,7 +23,7 @@ test('however long a quick series at one place is, all its presses but the first
   const judged = PRESSES.map(([what, , detail, timeStamp, x]) => {
     const down = new PointerEvent('pointerdown')
     for (const [name, value] of Object.entries({ timeStamp, x, y: 0 })) Object.defineProperty(down, name, { value })
-    if (detail) window.dispatchEvent(down)
+    window.dispatchEvent(detail ? down : new KeyboardEvent('keydown'))
     const click = new MouseEvent('click', { detail })
     window.dispatchEvent(click)
     return [what, isFurtherPress(click)]

@@ -21,6 +21,8 @@ export function followPresses(page: Pick<Window, 'addEventListener'>): void {
     latest = event
   }
   page.addEventListener('pointerdown', press, true)
+  // A key in between ends the series, as Escape, which closes what the first press has opened.
+  page.addEventListener('keydown', () => void (latest = null), true)
 }
 
 /**
