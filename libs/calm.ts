@@ -5,8 +5,9 @@ export interface CalmListeners {
 }
 
 /**
- * A question can come up under a hand that is typing or clicking. A press is meant for it only when for half a second
- * before nothing was pressed, and no other question or window was in front.
+ * A question can come up under a hand that is typing or clicking. A press is meant for it only once nothing was pressed
+ * for half a second, and no other question or window was in front. From then on only a letter breaks the calm: Tab, for
+ * one, leads to the answer.
  *
  * The shell page runs the source of this function alone, so it uses nothing that stands outside it.
  */
@@ -14,27 +15,23 @@ export function watchCalm(page: EventTarget, { changed, typed }: CalmListeners) 
   const ending = new AbortController()
   const { signal } = ending
   let calm = false
-  let meant = false
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  const wait = (pressMeant: boolean) => {
+  const turn = (now: boolean) => changed((calm = now))
+  function disturb(): void {
     clearTimeout(timer)
-    meant = pressMeant
-    calm = false
-    changed(false)
-    timer = setTimeout(() => {
-      meant = calm = true
-      changed(true)
-    }, 500)
+    turn(false)
+    timer = setTimeout(turn, 500, true)
   }
-  const disturb = () => wait(false)
+  const press = () => calm || disturb()
   page.addEventListener('focus', disturb, { signal })
-  page.addEventListener('pointerdown', () => wait(calm), { signal, capture: true })
+  page.addEventListener('pointerdown', press, { signal, capture: true })
   page.addEventListener(
     'keydown',
     (event) => {
-      wait(calm)
-      if (/^\S$/u.test((event as KeyboardEvent).key)) typed()
+      if (!/^\S$/u.test((event as KeyboardEvent).key)) return void press()
+      disturb()
+      typed()
     },
     { signal, capture: true },
   )
@@ -42,8 +39,8 @@ export function watchCalm(page: EventTarget, { changed, typed }: CalmListeners) 
   return {
     /** Something else than a press broke the calm, as a new question does. */
     disturb,
-    /** Whether the latest press came in a calm moment. */
-    meant: () => meant,
+    /** Whether a press is meant for the question. */
+    meant: () => calm,
     stop: () => ending.abort(),
   }
 }

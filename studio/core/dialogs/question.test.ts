@@ -48,6 +48,19 @@ it('asks one question after the other and gives the keyboard back', async () => 
   expect([await link, await leave, document.activeElement]).toEqual([true, false, field])
 })
 
+it('Tab and Enter agree to a question that has stood for a moment, however quickly they follow each other', async () => {
+  const open = ask({ title: 'Open a.example?', text: '', yes: 'Open', unexpected: true })
+  await nextTick()
+  vi.advanceTimersByTime(600)
+  type('Tab')
+  buttonOf('Open').focus()
+  type('Enter')
+  buttonOf('Open').click()
+  await nextTick()
+  expect(document.querySelector('h2')).toBeNull()
+  expect(await open).toBe(true)
+})
+
 it('warns of changes only until they are saved', async () => {
   const hasChanges = ref(true)
   const leave = askToLeave('', 'Close this file?', () => hasChanges.value)
