@@ -207,3 +207,11 @@ it('a double click opens what a second click would close', async () => {
     await page.locator(opened).waitFor()
   }
 })
+
+it('quick presses on "Next save" select no text once the last one is shown', async () => {
+  const page = await openBlueprint('Order intake')
+  await page.evaluate(() => window.editor.hub.emit('bp:timeline:open'))
+  const next = page.getByRole('button', { name: 'Next save' })
+  await next.dblclick({ force: true })
+  expect(await page.evaluate(() => String(getSelection()))).toBe('')
+})
