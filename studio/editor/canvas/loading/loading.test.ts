@@ -495,3 +495,22 @@ test('a page that was left while it loaded does nothing more', async () => {
   expect(page.state.blueprint).toBeNull()
   expect(page.view.storePosition).not.toHaveBeenCalled()
 })
+
+test('what has changed here while the question had to wait is no newer than its answer', async () => {
+  const { cluster, visit } = setUp()
+  const { blocks, drafts, hub, loading, shown } = visit()
+  await loading.open('bp')
+  const putBack = vi.spyOn(drafts, 'putBackKept')
+  let endWrites = () => {}
+  const earlierWrites = new Promise<void>((resolve) => (endWrites = resolve))
+  drafts.readBetweenWrites = (read) => earlierWrites.then(read)
+  hub.emit('connection:state', 'closed')
+  hub.emit('connection:state', 'open')
+  await vi.waitFor(() => expect(putBack).toHaveBeenCalled())
+
+  // A reset shows what was saved, and the connection was not back for what a colleague did right after that.
+  blocks.put([block('a', { value: 'reset' })])
+  cluster.rows = [stored('a', 'theirs'), stored('b', 1)]
+  endWrites()
+  await vi.waitFor(() => expect(shown()).toBe('atheirs b1'))
+})

@@ -93,6 +93,8 @@ export function createLoading(
   const followed = () => state.blueprint?._meta.guid ?? coming.value
   lifetime.own(channels.followChannel(() => followed() && updatesOf(followed()), { hear }))
 
+  /** The canvas as it was when the question for the blocks left. */
+  let shownThen: ReadonlyMap<string, ActionRecord> | undefined
   /**
    * Asks for the blocks once changes are heard, so that none in between is missed. Edits wait for the answer from now on,
    * also while something else has to be known `before`.
@@ -107,6 +109,7 @@ export function createLoading(
     const check = (rows: Rows) => (changes === heard ? rows : ask())
     const rows = drafts.readBetweenWrites(async () => {
       await before
+      shownThen = new Map(blocks.records)
       return early ? early.rows.then(check, ask) : ask()
     })
     // Edits wait for the blocks: after an error these are asked for again, without an answer by the next connection.
@@ -151,9 +154,10 @@ export function createLoading(
     const all = isAfterCrash
       ? asked.then((rows) => Promise.race([edits, later(AFTER_CRASH_MS, null)]).then(() => rows))
       : asked
+    shownThen = undefined
     const reading = getActions(
       guid,
-      { ...options, isPending: drafts.isPending, isGone: (block) => gone.has(block) },
+      { ...options, isPending: drafts.isPending, isGone: (block) => gone.has(block), shownThen: () => shownThen },
       all,
     )
     const back = handled(drafts.putBackKept(() => (haveEdits(), reading)))

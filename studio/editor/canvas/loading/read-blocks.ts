@@ -2,6 +2,7 @@ import type { Writes } from '../../edits/drafts/writes'
 import type { Foundation } from '../../ground/foundation'
 import { typesOf } from '../../model/component-blocks'
 import { readBlock } from '../../model/read-block'
+import type { ActionRecord } from '../../model/records'
 import { fetchActions, type Rows } from './fetch-actions'
 import { reconcileCachedActions } from './reconcile'
 
@@ -9,6 +10,8 @@ type ReadOptions = Pick<Foundation, 'blocks' | 'cluster' | 'types' | 'isReadOnly
   Pick<Writes, 'isPending'> & {
     /** Whether a block was removed since the cluster answered. */
     isGone?(guid: string): boolean
+    /** The canvas as it was when the question left, where that had to wait until after this call. */
+    shownThen?(): ReadonlyMap<string, ActionRecord> | undefined
   }
 
 /** Types that many edits need at once, whatever the blueprint holds. */
@@ -34,12 +37,13 @@ const DEFAULT_TYPES = [
  */
 export async function getActions(
   guid: string,
-  { blocks, cluster, types, isReadOnly, isPending, isGone = () => false }: ReadOptions,
+  { blocks, cluster, types, isReadOnly, isPending, isGone = () => false, shownThen }: ReadOptions,
   asked: Promise<Rows> = fetchActions(cluster, guid, isReadOnly.value),
 ): Promise<Rows> {
   const before = new Map(blocks.records)
   const waiting = new Set([...before.keys()].filter(isPending))
   const rows = await asked
+  const shown = shownThen?.() ?? before
   const plain = new Set([...DEFAULT_TYPES, ...rows.map(({ type }) => String(type))])
   const described = types.loadTypesFromCache(plain)
   // The blocks are read in a later task, so that the question for their types leaves first.
@@ -48,7 +52,7 @@ export async function getActions(
   await described
   const further = fresh.flatMap(typesOf).filter((type) => !plain.has(type))
   if (further.length) await types.loadTypesFromCache(further)
-  const isOurs = (guid: string) => waiting.has(guid) || isPending(guid) || blocks.records.get(guid) !== before.get(guid)
+  const isOurs = (guid: string) => waiting.has(guid) || isPending(guid) || blocks.records.get(guid) !== shown.get(guid)
   const standing = fresh.filter(({ _meta }) => !isGone(_meta.guid))
   const { apply, removeGuids } = reconcileCachedActions(blocks.records, standing, isOurs)
   blocks.put(apply)
