@@ -66,12 +66,16 @@ export function createLateWrites({ state, kept }: LateWritesOptions) {
     hasSent: (copy: ActionRecord): boolean => indexOf(copy) >= 0,
     cameAs,
 
-    /** The given-up writes whose edit their copy holds, and so may have been made on. */
+    /**
+     * The given-up writes whose edit their copy holds, and so may have been made on. One of an undone edit has none, and
+     * is known by the whole block.
+     */
     under: (theirs: Theirs): GivenUp[] =>
-      (expected.get(theirs._meta.guid)?.givenUp ?? []).filter(
-        ({ base, copy }) =>
-          !base || diffFields(base, copy).some(({ key, newValue }) => isSameValue(theirs[key], newValue)),
-      ),
+      (expected.get(theirs._meta.guid)?.givenUp ?? []).filter(({ base, copy }) => {
+        const edited = base && diffFields(base, copy)
+        if (edited?.length === 0) return isSameBlock(copy, theirs)
+        return !edited || edited.some(({ key, newValue }) => isSameValue(theirs[key], newValue))
+      }),
 
     giveUp(copy: Own, newest: Shown, since = Date.now(), base?: Base): void {
       const { guid } = copy._meta

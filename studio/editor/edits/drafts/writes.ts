@@ -260,7 +260,8 @@ export function createWrites(options: WritesOptions) {
     const reading = findingsFromRefusal(error, copies)
     if (reading.kind === 'unreadable' && resends < RESENDS) {
       await new Promise((resolve) => setTimeout(resolve, PAUSE_MS * 2 ** resends))
-      return takeWaiting([...sent.keys()])
+      // What was edited since a reset was asked for must not go before it.
+      return isResetting ? [...sent.values()] : takeWaiting([...sent.keys()])
     }
     // The cluster may refuse what it has itself, and an undo leaves no more. The others go again without that.
     const undone = copies.filter(({ _meta }) => isAsStored(sent.get(_meta.guid)!))
@@ -550,8 +551,12 @@ export function createWrites(options: WritesOptions) {
     noteGone: (gone: readonly ActionRecord[]): void =>
       settleUndone(gone.filter(({ _meta, is_removed }) => is_removed && validation.held.has(_meta.guid))),
     /** Somebody else has changed a block without a pending edit. Answers the block as it is to be shown. */
-    hearCopy: (theirs: Theirs, shown: Shown | undefined, sender: unknown): ActionRecord =>
-      components.rebuilt(stored.hear(theirs, shown, sender), theirs),
+    hearCopy(theirs: Theirs, shown: Shown | undefined, sender: unknown): ActionRecord {
+      const seen = stored.hear(theirs, shown, sender)
+      // An undone edit that came late has ended a newer draft on the cluster. That is still shown here, and not saved.
+      const isDraft = !theirs.modified_user && shown?.modified_user && !isSameBlock(seen, theirs)
+      return components.rebuilt(isDraft ? { ...seen, modified_user: shown.modified_user } : seen, theirs)
+    },
     /** The block as the cluster has it, where that was heard a moment ago. */
     storedCopy: stored.copyOf,
     lostTo: stored.lostTo,
