@@ -1,9 +1,10 @@
+import { settingsOf } from '../../model/component-blocks'
 import { isSameValue, type FieldChange } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
 import type { Authors } from './authors'
 import { newsOfJoined, newsOfOwnReplaced, newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
 import type { Base, Own, Theirs } from './glossary'
-import { joinEdits, replacedValues } from './join-edits'
+import { fieldOf, joinEdits, replacedValues, setValues } from './join-edits'
 import { standsOnlyIn } from './returned-work'
 import type { ToldEdits } from './told-edits'
 
@@ -38,7 +39,7 @@ interface PendingEdit {
 export function createAwaitedNews(
   { tellAll }: Pick<ColleagueNews, 'tellAll'>,
   { hasSet }: Pick<Authors, 'hasSet'>,
-  { isToldAfter }: Pick<ToldEdits, 'isToldAfter'>,
+  toldEdits: Pick<ToldEdits, 'isToldAfter' | 'tellerOf'>,
 ) {
   const pending = new Map<string, PendingEdit>()
   /** The news of texts that were replaced, by block. An undo can give such a text back, and a redo take it away again. */
@@ -81,7 +82,7 @@ export function createAwaitedNews(
         if (!edit) return []
         // A colleague's copy may only bring back what the operator had set before.
         const isTheirs = (value: FieldChange) => !hasSet(guid, value)
-        const found = edit.met.length ? newsOfMeetings(edit, copy, isTheirs, isToldAfter) : []
+        const found = edit.met.length ? newsOfMeetings(edit, copy, isTheirs, toldEdits) : []
         const earlier = (replaced.get(guid) ?? []).filter(({ was }) => !found.some((news) => news.was === was))
         const again = earlier.filter(({ was = '' }) => edit.left.some((before) => standsOnlyIn(before, copy, was)))
         replaced.set(guid, [...earlier, ...found.filter(({ kind }) => kind === 'replaced')])
@@ -98,7 +99,7 @@ function newsOfMeetings(
   { mine, seen, met }: PendingEdit,
   accepted: ActionRecord,
   isTheirs: (value: FieldChange) => boolean,
-  isToldAfter: ToldEdits['isToldAfter'],
+  { isToldAfter, tellerOf }: Pick<ToldEdits, 'isToldAfter' | 'tellerOf'>,
 ): readonly News[] {
   const newest = met.at(-1)!.theirs
   const joined = newsOfJoined(met[0]!.own, accepted, newest)
@@ -119,14 +120,20 @@ function newsOfMeetings(
     const isNewer = !isSameValue(base[key], theirs[key]) && isToldAfter(theirs._meta.guid, key, theirs[key], mine[key])
     return isNewer && !isReset(meeting, key)
   }
-  function replacedBy(meeting: Meeting): unknown[] {
-    const isReplaced = (value: FieldChange) => isTheirs(value) && !givesWay(meeting, value.key)
+  /** Who has set the value. Their copy may also hold what somebody else did, and is signed by its last author alone. */
+  function authorOf({ who, theirs, isOwn }: Meeting, { key }: FieldChange): string | undefined {
+    const field = fieldOf(key)
+    return (isOwn ? undefined : tellerOf(theirs._meta.guid, field, settingsOf(theirs)[field])) ?? who
+  }
+  function replacedBy(meeting: Meeting, author: string | undefined): unknown[] {
+    const isReplaced = (value: FieldChange) =>
+      authorOf(meeting, value) === author && isTheirs(value) && !givesWay(meeting, value.key)
     return replacedIn(meeting.theirs, meeting.base, isReplaced).filter(isUnseen)
   }
-  const authors = new Set(met.map(({ who }) => who))
+  const authors = new Set(met.flatMap((one) => setValues(one.base, one.theirs).map((value) => authorOf(one, value))))
   return [...authors].flatMap((author) => {
-    const theirs = met.filter(({ who }) => who === author)
-    const newsOf = theirs.some(({ isOwn }) => isOwn) ? newsOfOwnReplaced : newsOfReplaced
-    return newsOf(author, theirs.flatMap(replacedBy)) ?? []
+    const isOwn = met.some((one) => one.isOwn && one.who === author)
+    const values = met.flatMap((one) => replacedBy(one, author))
+    return (isOwn ? newsOfOwnReplaced : newsOfReplaced)(author, values) ?? []
   })
 }

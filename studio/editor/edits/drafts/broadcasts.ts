@@ -27,6 +27,7 @@ import type { LeftWork } from './left-work'
 import type { LostTexts } from './lost-texts'
 import type { MendWires } from './mend-wires'
 import { SETTLED_MS, type PutOff } from './put-off'
+import type { ReturnedWork } from './returned-work'
 import type { WithSavedEnds } from './saved-ends'
 import type { ToldEdits } from './told-edits'
 import type { Writes } from './writes'
@@ -61,6 +62,7 @@ export type BroadcastsOptions = Pick<
   contributors: Pick<Contributors, 'hasOwnWork' | 'noteGivenBack'>
   news: Pick<ColleagueNews, 'explain' | 'nameOf' | 'tellAll' | 'tellSaved'>
   putOff: Pick<PutOff, 'onceSettled' | 'onceToday' | 'tellAll'>
+  returned: Pick<ReturnedWork, 'isShown'>
   left: Pick<LeftWork, 'hasSet'>
   lostTexts: Pick<LostTexts, 'hasSet'>
   toldEdits: Pick<ToldEdits, 'hear' | 'isWritten' | 'noteBack' | 'noteEnded'>
@@ -101,7 +103,8 @@ interface Arrival {
 export function createBroadcasts(options: BroadcastsOptions) {
   const { blocks, cluster, components, state, types, username, writes, authors, contributors, news, changedElsewhere } =
     options
-  const { askedBlocks, journal, late, lifetime, mayEdit, putOff, resetHeldBlocks, toldEdits, updateActions } = options
+  const { askedBlocks, journal, late, lifetime, mayEdit, putOff, resetHeldBlocks, returned, toldEdits, updateActions } =
+    options
   const { halfWires, left, lostTexts, withSavedEnds } = options
   const { onceSettled, onceToday } = putOff
   const caseOf = createHeardCases(options)
@@ -459,7 +462,9 @@ export function createBroadcasts(options: BroadcastsOptions) {
           kind !== 'restored' && read.has(guid) && toldEdits.isWritten(read.get(guid)!)
         news.tellAll(explained.filter((one) => !mayBeLate(one)))
         const unsure = explained.filter(mayBeLate)
-        onceSettled(() => news.tellAll(unsure.filter(([guid]) => isStillShown(read.get(guid)!))))
+        const isLost = ([guid, { was }]: (typeof explained)[number]) =>
+          was ? blocks.records.has(guid) && !returned.isShown(guid, was) : isStillShown(read.get(guid)!)
+        onceSettled(() => news.tellAll(unsure.filter(isLost)))
       })
       void tellOfRest(read)
     },

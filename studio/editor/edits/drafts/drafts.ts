@@ -126,6 +126,7 @@ export function createDrafts(options: DraftsOptions) {
     contributors,
     news,
     putOff,
+    returned,
     changedElsewhere,
     askedBlocks,
     lifetime,

@@ -1,5 +1,6 @@
 import type { BlockChange } from '../../ground/blocks'
 import type { Foundation } from '../../ground/foundation'
+import { isAgentAuthor } from '#libs/agent-drafts'
 import { settingsOf } from '../../model/component-blocks'
 import type { ActionRecord } from '../../model/records'
 import type { ColleagueNews, News } from './colleague-news'
@@ -12,11 +13,13 @@ import { shortForm, type ToldEdits } from './told-edits'
 
 type LostTextsOptions = OwnTextsOptions &
   Pick<Foundation, 'blocks'> & {
-    toldEdits: Pick<ToldEdits, 'askSince' | 'replacerOf'>
+    toldEdits: Pick<ToldEdits, 'askSince' | 'mayLack' | 'replacerOf'>
     news: Pick<ColleagueNews, 'tellAll'>
     putOff: Pick<PutOff, 'onceSettled'>
     returned: Pick<ReturnedWork, 'isLost'>
   }
+
+type Replacer = NonNullable<ReturnType<ToldEdits['replacerOf']>>
 
 const holds = (block: ActionRecord | undefined, { name, short }: OwnText): boolean =>
   block !== undefined && shortForm(valuesOf(block)[name]) === short
@@ -31,39 +34,54 @@ const ANSWER_MS = 3000
 export function createLostTexts(options: LostTextsOptions) {
   const { blocks, state, username, toldEdits, news, putOff, returned } = options
   const own = createOwnTexts(options)
+  /** Texts that gave way to an earlier one, which soon gives way again itself, and who has set that. */
+  const unsure = new Map<OwnText, Replacer>()
 
   /** Who has set what stands in the text's place now. */
-  function replacerOf({ guid, name, before, field }: OwnText, shown: Shown) {
+  function replacerOf({ guid, name, before, field }: OwnText, shown: Shown): Replacer | undefined {
     const key = fieldOf(name)
     const replacer = toldEdits.replacerOf(guid, key, settingsOf(shown)[key], field)
     // Unless a window has set it again, what was there before comes back by a reset: that is told as such.
-    const isReset = shortForm(valuesOf(shown)[name]) === before && !replacer?.isNewer
-    return isReset ? undefined : replacer
+    if (shortForm(valuesOf(shown)[name]) === before && !replacer?.isNewer) return undefined
+    const { modified_user: author } = shown
+    // Without a word of theirs the block's author counts, unless that is only this window, which has taken theirs in.
+    const isUnheard = author && author !== username() && !isAgentAuthor(author) && toldEdits.mayLack()
+    return isUnheard ? (replacer ?? { who: author, isNewer: true, hasSeen: false }) : replacer
+  }
+
+  /** Follows these texts no longer, and tells who has replaced those that are `lost`. */
+  function finish(over: readonly OwnText[], lost: readonly (readonly [OwnText, Replacer])[]): void {
+    own.forget(over)
+    function placeOf({ guid, name }: OwnText): number {
+      const block = blocks.records.get(guid)
+      return block ? Object.keys(valuesOf(block)).indexOf(name) : -1
+    }
+    // Of several texts of a block the notice names the first one, as the other window does: it comes last here.
+    const sorted = lost.toSorted(([one], [other]) => placeOf(other) - placeOf(one))
+    const told = sorted.map(([{ guid, text: was }, { who }]): [string, News] => {
+      return [guid, { kind: 'overridden', who, was, tells: 'replaced' }]
+    })
+    news.tellAll(new Map(told))
   }
 
   /** Tells of those texts that somebody has replaced without having seen them. */
   function tellLost(texts: readonly OwnText[], isSettled = false): void {
     const over: OwnText[] = []
-    const lost: { guid: string; told: News; place: number }[] = []
+    const lost: [OwnText, Replacer][] = []
     for (const text of texts) {
-      const { guid, name, text: was } = text
-      const shown = blocks.records.get(guid)
+      const shown = blocks.records.get(text.guid)
       if (!shown || shown.is_removed || holds(shown, text)) continue
       const replacer = replacerOf(text, shown)
-      // An earlier text that comes late soon gives way again.
-      if (replacer && !replacer.isNewer && !isSettled) {
-        putOff.onceSettled(() => own.has(text) && tellLost([text], true))
+      const isNews = replacer && !replacer.hasSeen && replacer.who !== username()
+      if (isNews && !replacer.isNewer && !isSettled) {
+        unsure.set(text, replacer)
+        putOff.onceSettled(() => unsure.delete(text) && finish([text], [[text, replacer]]))
         continue
       }
       if (replacer || !shown.modified_user) over.push(text)
-      if (!replacer || replacer.hasSeen || replacer.who === username()) continue
-      const told: News = { kind: 'overridden', who: replacer.who, was, tells: 'replaced' }
-      lost.push({ guid, told, place: Object.keys(valuesOf(shown)).indexOf(name) })
+      if (isNews) lost.push([text, replacer])
     }
-    own.forget(over)
-    // Of several texts of a block the notice names the first one, as the other window does: it comes last here.
-    lost.sort((one, other) => other.place - one.place)
-    news.tellAll(new Map(lost.map(({ guid, told }) => [guid, told])))
+    finish(over, lost)
   }
 
   /** The next page needn't ask for what the other window has told. */
@@ -79,6 +97,7 @@ export function createLostTexts(options: LostTextsOptions) {
       // The timeline shows the blocks of another day.
       if (!texts.length || state.timelineMode) return
       const before = new Map(changes.map((change) => [change.guid, change.before]))
+      for (const text of unsure.keys()) if (holds(blocks.records.get(text.guid), text)) unsure.delete(text)
       tellLost(texts.filter((text) => holds(before.get(text.guid), text)))
     },
 

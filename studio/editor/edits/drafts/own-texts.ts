@@ -111,7 +111,7 @@ export function createOwnTexts({ state, username, authors }: OwnTextsOptions) {
 
     forget(over: readonly OwnText[]): void {
       if (!over.length) return
-      for (const text of over) texts.delete(placeOf(text))
+      for (const text of over) if (texts.get(placeOf(text)) === text) texts.delete(placeOf(text))
       remember()
     },
 

@@ -82,6 +82,7 @@ export function createToldEdits(
   const ended = new Set<unknown>()
   let closedAt: number | undefined
   let isOffline = false
+  let backAt = -Infinity
   /** After the last lost connection another window has told what was missed. */
   let isCaughtUp = false
   let takeAnswer: ((edits?: readonly Record<string, unknown>[]) => void) | undefined
@@ -192,8 +193,12 @@ export function createToldEdits(
       const values: Partial<ActionRecord> = theirs
       const write = edits.findLastIndex((edit) => edit.sender === sender && isHeldBy(values, edit))
       if (write < 0 && sender !== UNHEARD) return undefined
-      const [theirTime, otherTime] = [lastSet(edits, key, values[key]), lastSet(edits, key, other)]
-      if (write >= 0 && Object.hasOwn(edits[write]!.fields, key)) return write > otherTime
+      // Their copy can't hold what was told only after it.
+      const until = write < 0 ? edits : edits.slice(0, write + 1)
+      const [theirTime, otherTime] = [lastSet(until, key, values[key]), lastSet(edits, key, other)]
+      // What the cluster itself has set, as by a reset, was there before any write that is heard now.
+      const isOverReset = otherTime >= 0 && edits[otherTime]!.sender === undefined
+      if (write >= 0 && Object.hasOwn(edits[write]!.fields, key)) return write > otherTime || isOverReset
       // They know what they have written before.
       if (write > otherTime && edits[otherTime]?.sender === sender) return true
       return theirTime < 0 || otherTime < 0 ? undefined : theirTime > otherTime
@@ -219,10 +224,10 @@ export function createToldEdits(
       return otherTime >= 0 && time > otherTime && !ended.has(edits[time]!.sender)
     },
 
-    /** Who was the last to tell this value of a field. */
+    /** Who was the first to tell this value of a field. Others may have written it along, or put it back. */
     tellerOf(guid: string, key: string, value: unknown): string | undefined {
       const short = shortForm(value)
-      return told.get(guid)?.findLast(({ fields }) => fields[key] === short)?.username
+      return told.get(guid)?.find(({ fields, username }) => username && fields[key] === short)?.username
     },
     noteEnded: (sender: unknown): void => void ended.add(sender),
     noteBack: (sender: unknown): void => void ended.delete(sender),
@@ -249,10 +254,13 @@ export function createToldEdits(
 
     noteConnection(isOpen: boolean): void {
       isOffline = !isOpen
-      if (isOpen) return
+      if (isOpen) return void (backAt = Date.now())
       closedAt ??= Date.now()
       takeAnswer?.()
     },
+
+    /** What was told in the moment in which the connection came back may not have been heard. */
+    mayLack: (): boolean => Date.now() < backAt + MOMENT_MS,
 
     /**
      * Asks the others what was told while there was no connection. Ends without an answer if none comes soon. Fails if
