@@ -57,24 +57,25 @@ export function fieldsOf(blocks: Iterable<ActionRecord>): Fields {
 
 /** Tells what the operator sees from now on. */
 export function listen(): void {
-  const { blocks, drafts, hub } = window.editor
+  const { editor, fieldsOf, hear: tell } = window
+  const { blocks, drafts, hub } = editor
   const known = new Set<object>()
   function hear(text: string, id?: string | number): void {
     const dropped = drafts.validation.dropped.filter((one) => !known.has(one))
     for (const one of dropped) known.add(one)
-    window.hear({ id: id?.toString(), text, dropped: dropped.map(({ guid, was }) => ({ guid, was })) })
+    tell({ id: id?.toString(), text, dropped: dropped.map(({ guid, was }) => ({ guid, was })) })
   }
   // Some come while the blueprint opens.
   for (const toast of document.querySelectorAll('.editor-toast .notification')) hear(toast.textContent)
   hub.on('notifications:open', ({ id, body }) => {
     hear(new DOMParser().parseFromString(String(body), 'text/html').body.textContent, id)
   })
-  hub.on('notifications:close', ({ id }) => window.hear(String(id)))
+  hub.on('notifications:close', ({ id }) => tell(String(id)))
   const look = (block?: ActionRecord) =>
-    block && `${Object.values(window.fieldsOf([block])).join(', ') || 'removed'} (${block.modified_user ?? 'saved'})`
+    block && `${Object.values(fieldsOf([block])).join(', ') || 'removed'} (${block.modified_user ?? 'saved'})`
   blocks.onChange((changes) => {
     for (const { guid, before, after } of changes)
-      if (look(before) !== look(after)) window.hear({ guid, text: `${look(before)} -> ${look(after)}` })
+      if (look(before) !== look(after)) tell({ guid, text: `${look(before)} -> ${look(after)}` })
   })
 }
 
@@ -95,6 +96,8 @@ export async function act({ kind, guid, other, text, place, pause }: Deed): Prom
 
   const atOnce: Record<string, (block: ActionRecord) => unknown> = {
     title: (block) => drafts.updateActionWithData({ ...block, label: text }),
+    /** As "type", without the field. */
+    text: (block) => drafts.updateActionWithData({ ...block, value: text }),
     move: () => drafts.updateActionPositionBulk(new Map([[guid, place]])),
     remove: () => wiring.removeAction(guid),
     undo: history.undoRecent,

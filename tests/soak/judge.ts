@@ -11,6 +11,11 @@ export interface Heard extends News {
   isTakenBack?: boolean
 }
 
+export function noteNews(heard: Heard[], who: string, news: News | string): void {
+  if (typeof news !== 'string') heard.push({ ...news, who, time: Date.now() })
+  else for (const one of heard) if (one.who === who && one.id === news) one.isTakenBack = true
+}
+
 export type Fault = readonly [guid: string, text: string]
 
 /**
@@ -56,8 +61,28 @@ export function judge(log: readonly Entry[], heard: readonly Heard[], last: Fiel
   return [...lost, ...untrue]
 }
 
+/** Where somebody sees something else than the cluster has stored. */
+export function differing(who: string, shown: Fields, last: Fields): Fault[] {
+  const fields = Object.keys({ ...last, ...shown }).filter((field) => shown[field] !== last[field])
+  return fields.map((field) => [field.split(' ')[0]!, `${who} sees ${shown[field]}, not ${last[field]}`])
+}
+
+/** For each block with faults these, and how it came to them. */
+export function findingsOf(
+  seed: number,
+  faults: readonly Fault[],
+  log: readonly Entry[],
+  heard: readonly Heard[],
+): string[] {
+  return [...new Set(faults.map(([guid]) => guid))].map((guid) => {
+    const texts = faults.flatMap(([one, text]) => (one === guid ? [`! ${text}`] : []))
+    const all = [`Seed ${seed}, block ${guid}`, ...texts, storyOf(guid, log, heard)].join('\n')
+    return all.replace(/\b([0-9a-f]{5})[0-9a-f]{59}\w+/g, '$1')
+  })
+}
+
 /** All that was done to the block, and what each operator saw of it. */
-export function storyOf(guid: string, log: readonly Entry[], heard: readonly Heard[]): string {
+function storyOf(guid: string, log: readonly Entry[], heard: readonly Heard[]): string {
   const isAbout = ({ kind, changes, drafts }: Entry) =>
     /reload|crash|restore|timeline/.test(kind) ||
     (/save|reset/.test(kind) && drafts.includes(guid)) ||

@@ -4,7 +4,7 @@ import { useEditors } from '../support/editors'
 import { partFrom } from '../support/operator'
 import { brokenWires } from '../support/pictures'
 import { act, fieldsOf, listen, type Done, type News } from './deeds'
-import { judge, storyOf, type Entry, type Fault, type Heard } from './judge'
+import { differing, findingsOf, judge, noteNews, type Entry, type Fault, type Heard } from './judge'
 
 const editors = useEditors()
 
@@ -24,10 +24,7 @@ async function session(seed: number, kinds: readonly string[]): Promise<string[]
   const people = await Promise.all(
     ['demo', 'tomas', 'ines'].map(async (who) => {
       const page = await editors.openWindow(who, blueprint.guid)
-      await page.context().exposeFunction('hear', (news: News | string) => {
-        if (typeof news !== 'string') heard.push({ ...news, who, time: Date.now() })
-        else for (const one of heard) if (one.who === who && one.id === news) one.isTakenBack = true
-      })
+      await page.context().exposeFunction('hear', (news: News | string) => noteNews(heard, who, news))
       return { who, page, own: [] as string[] }
     }),
   )
@@ -84,13 +81,9 @@ async function session(seed: number, kinds: readonly string[]): Promise<string[]
     const stored = await blueprint.stored()
     const last = fieldsOf(stored)
     const look = () => window.fieldsOf(window.editor.blocks.records.values())
-    const differing = people.map(async ({ who, page }) => {
-      const shown = await page.evaluate(look)
-      const fields = Object.keys({ ...last, ...shown }).filter((field) => shown[field] !== last[field])
-      return fields.map((field): Fault => [field.split(' ')[0]!, `${who} sees ${shown[field]}, not ${last[field]}`])
-    })
+    const seen = people.map(async ({ who, page }) => differing(who, await page.evaluate(look), last))
     const halves = brokenWires(stored).map((wire): Fault => [wire.split(' ')[0]!, `Half a wire: ${wire}`])
-    return [...(await Promise.all(differing)).flat(), ...halves, ...judge(log, heard, last)]
+    return [...(await Promise.all(seen)).flat(), ...halves, ...judge(log, heard, last)]
   }
 
   try {
@@ -103,12 +96,7 @@ async function session(seed: number, kinds: readonly string[]): Promise<string[]
     // Some is mended, and told, only once it is certain that nobody else does it.
     const settled = expect.poll(async () => (await faults()).length, { timeout: 15_000, interval: 1000 })
     await settled.toBe(0).catch(() => {})
-    const found = await faults()
-    return [...new Set(found.map(([guid]) => guid))].map((guid) => {
-      const texts = found.flatMap(([one, text]) => (one === guid ? [`! ${text}`] : []))
-      const all = [`Seed ${seed}, block ${guid}`, ...texts, storyOf(guid, log, heard)].join('\n')
-      return all.replace(/\b([0-9a-f]{5})[0-9a-f]{59}\w+/g, '$1')
-    })
+    return findingsOf(seed, await faults(), log, heard)
   } finally {
     await Promise.all(pages().map((page) => page.context().close()))
   }

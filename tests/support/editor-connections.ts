@@ -1,12 +1,10 @@
-import { createChannels } from '#core/cluster/channels'
 import { ClusterRest } from '#core/cluster/cluster-rest'
-import { createClusterSocket, type BroadcastMessage } from '#core/cluster/cluster-socket'
-import { createEventhub } from '#core/events/eventhub'
-import { openTransport } from '#core/cluster/socket-transport'
+import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { createCluster } from '../../packages/dev-cluster/server'
 import { play, tokenFor } from '../../packages/dev-cluster/test-client'
+import { connect } from './connect'
 import { ownAddress } from './own-address'
 import type { Drafts } from '../../studio/editor/edits/drafts/drafts'
 
@@ -35,23 +33,8 @@ export function serveEditors() {
 
     /** The connection of one window, and its bus. */
     async connect(username: string) {
-      const hub = createEventhub()
       const token = await tokenFor(server.url, username)
-      const cluster = createClusterSocket({
-        hub,
-        open: openTransport,
-        rest: { customHost: address, ready: async () => {} },
-        auth: {
-          access_token: token,
-          authenticated: true,
-          tokenFor: () => token,
-          noteName() {},
-          isDeadTokenError: () => false,
-          logout: async () => {},
-        },
-        page: { isAtStart: () => true, goToStart() {}, loadStart() {} },
-      })
-      const { followChannel, untilHeard } = createChannels({ socket: cluster, hub })
+      const { hub, cluster, followChannel, untilHeard } = connect(address, token)
 
       /** Lets the window hear from now on what others do to a blueprint. */
       async function hearDrafts(

@@ -5,21 +5,13 @@ import { readBlock } from '../../studio/editor/model/read-block'
 import { holdEditor, settle } from './operator'
 import { differences, pictureOf, type Picture } from './pictures'
 import { cleanUp, ownAddress, startCluster } from './studio'
+import { createTrouble } from './trouble'
 import { startWindows } from './windows'
-
-const WRITE = { method: 'PUT', path: 'blueprintactions/bulkunsaved', times: 1 }
-const FAULTS = [
-  { ...WRITE, code: 'INTERNAL_ERROR' },
-  { ...WRITE, code: 'VALIDATION_FAILED', fields: { items: [{ index: 0, errors: [{ code: 'invalid_pin' }] }] } },
-  { ...WRITE, delay: 900 },
-  { method: 'POST', path: 'blueprintactions', delay: 500, times: 1 },
-]
 
 /** Editor windows of several people on one cluster, each in a browser profile of its own. */
 export async function startEditors() {
   const cluster = await startCluster(ownAddress())
   const windows = await startWindows(cluster)
-  let turn = 0
 
   async function opened(page: Page): Promise<Page> {
     await page.waitForFunction(holdEditor)
@@ -83,22 +75,7 @@ export async function startEditors() {
     },
 
     /** Refuses, delays and drops until the answer is called. */
-    makeTrouble(): () => Promise<void> {
-      const over = new AbortController()
-      async function go(): Promise<void> {
-        for (; !over.signal.aborted; turn++) {
-          await new Promise((resolve) => setTimeout(resolve, 700))
-          if (turn % 7 === 6) await cluster.control('drop')
-          else await cluster.control('fail', FAULTS[turn % FAULTS.length])
-        }
-        await cluster.control('calm')
-      }
-      const trouble = go()
-      return () => {
-        over.abort()
-        return trouble
-      }
-    },
+    makeTrouble: createTrouble(cluster.control),
   }
 }
 

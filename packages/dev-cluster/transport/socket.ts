@@ -30,7 +30,8 @@ export function createSockets() {
   }
 }
 
-function serve(site: Site, socket: WebSocket, ip: string): void {
+/** Speaks with one page for as long as its socket is open. */
+export function serve(site: Site, socket: WebSocket, ip: string): void {
   const send = (frame: object) => socket.send(JSON.stringify(frame))
   const { connection, close } = site.channels.connect(send)
   const detach = site.attach(() => {
