@@ -63,7 +63,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'soak',
-          include: ['tests/soak/three-windows.ts'],
+          include: ['tests/soak/{three,simulated}-windows.ts'],
           testTimeout: 0,
           hookTimeout: 60_000,
           disableConsoleIntercept: true,

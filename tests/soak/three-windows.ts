@@ -103,8 +103,8 @@ async function session(seed: number, kinds: readonly string[]): Promise<string[]
 }
 
 it('three people at random work lose nothing without a word', async () => {
-  const { SOAK_MINUTES, SOAK_SEED, SOAK_PAGES } = process.env
-  const end = Date.now() + 60_000 * Number(SOAK_MINUTES)
+  const { SOAK_LENGTH, SOAK_SEED, SOAK_PAGES } = process.env
+  const end = Date.now() + 60_000 * Number(SOAK_LENGTH)
   const findings: string[] = []
   let seed = Number(SOAK_SEED)
   const kinds = SOAK_PAGES === 'stay' ? KINDS.filter((kind) => !/reload|crash/.test(kind)) : KINDS
