@@ -464,7 +464,10 @@ export function createBroadcasts(options: BroadcastsOptions) {
         const unsure = explained.filter(mayBeLate)
         const isLost = ([guid, { was }]: (typeof explained)[number]) =>
           was ? blocks.records.has(guid) && !returned.isShown(guid, was) : isStillShown(read.get(guid)!)
-        onceSettled(() => news.tellAll(unsure.filter(isLost)))
+        // What has been edited here since then stays.
+        const asRest = ([guid, one]: (typeof explained)[number]) =>
+          [guid, writes.isPending(guid) ? { ...one, isRest: true } : one] as const
+        onceSettled(() => news.tellAll(new Map(unsure.filter(isLost).map(asRest))))
       })
       void tellOfRest(read)
     },
