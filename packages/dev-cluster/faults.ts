@@ -26,6 +26,9 @@ export interface Faults {
   release(): void
 }
 
+/** What windows tell each other. A fault hits it only by name: it comes right before what it is about. */
+const RELAY = 'blueprintactions/realtime/'
+
 export function createFaults(): Faults {
   const expired = new Map<string, string>()
   let faults: Fault[] = []
@@ -38,9 +41,9 @@ export function createFaults(): Faults {
     expired,
     add: (fault) => void faults.push({ ...fault }),
     async play(method, path) {
-      const fault = faults.find(
-        (one) => (!one.method || one.method.toUpperCase() === method) && path.startsWith(one.path ?? ''),
-      )
+      const isMeant = ({ path: begin = '' }: Fault) =>
+        path.startsWith(begin) && (!path.startsWith(RELAY) || begin.startsWith(RELAY))
+      const fault = faults.find((one) => (!one.method || one.method.toUpperCase() === method) && isMeant(one))
       if (!fault) return undefined
       if (fault.times !== undefined && --fault.times <= 0) faults = faults.filter((one) => one !== fault)
       const { delay, raw, code, status, fields = {} } = fault
