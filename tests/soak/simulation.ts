@@ -64,8 +64,10 @@ export async function createSimulation() {
         const kind = random.pick(KINDS)
         const place = [coordinate(), coordinate()] as const
         const deed = { kind, guid: random.pick(guids), other: '', text: `${who} ${turn}`, place, pause: 0 }
-        // Nobody waits until a save is over.
-        begun.push(act(deed).then((done) => log.push({ who, kind, ...done })))
+        const ended = act(deed).then((done) => log.push({ who, kind, ...done }))
+        begun.push(ended)
+        // Nobody waits until a save is over. What is done again during a reset may go with it.
+        if (kind === 'reset') await ended
         await rest(random.int(0, random.pick([400, 1500])))
       }
       await Promise.all(begun)
