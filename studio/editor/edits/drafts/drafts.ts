@@ -276,7 +276,11 @@ export function createDrafts(options: DraftsOptions) {
     resetHeldBlocks: held.resetHeldBlocks,
     dismissValidationNote: held.dismissValidationNote,
     /** The operator leaves without these edits, knowingly. */
-    giveUpRefused: (): void => kept.forget(refusedGuids(validation)),
+    giveUpRefused(): void {
+      const guids = refusedGuids(validation)
+      kept.forget(guids)
+      guids.forEach(contributors.noteUndone)
+    },
 
     // Others on this blueprint
     aiActivity: broadcasts.aiActivity,

@@ -573,15 +573,15 @@ test.each([
   expect([last.written.at(-1), last.notices]).toMatchObject([{ value: visits, label: 'Mine', note: 'last' }, []])
 })
 
-test('what was reset, or given up on leaving, does not come back', async () => {
+test('what was reset, or given up on leaving, does not come back, and is not called lost', async () => {
   for (const end of ['resetHeldBlocks', 'giveUpRefused'] as const) {
     const page = await open([a], { answer: refuse })
     page.drafts.updateActionWithData({ ...a, value: 1 })
     await page.drafts.drain()
     page.answer = async () => a
     await page.drafts[end]()
-    await crash()
-    expect((await open([a])).written).toEqual([])
+    await page.drafts.dispose()
+    expect(await open([a])).toMatchObject({ written: [], notices: [] })
   }
 })
 
