@@ -15,8 +15,9 @@ const PRESSES: readonly [what: string, isFurther: boolean, detail: number, at: n
   ['one there that the browser counts as one, as the hand has moved', true, 1, 1100, 93],
   ['a second one', true, 2, 1300, 90],
   ['a key', false, 0, 1400, 90],
-  ['one right after a key', false, 1, 1450, 90],
-  ['one after a while', false, 1, 2000, 90],
+  ['one right after a key, which the browser counts as the third', false, 3, 1450, 90],
+  ['the next one', true, 4, 1600, 90],
+  ['one after a while', false, 1, 2200, 90],
 ]
 test('however long a quick series at one place is, all its presses but the first are further ones', () => {
   followPresses(window)

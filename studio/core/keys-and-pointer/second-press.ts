@@ -13,24 +13,31 @@ export const isSecondPress = (first: PointerEvent | null, { timeStamp, x, y }: P
 let latest: PointerEvent | null = null
 /** Whether the latest press came quickly after another one at the same place. */
 let isSeries = false
+/** Whether a key has ended the series, as Escape, which closes what the first press has opened. */
+let isEnded = false
 
 /** Follows the presses for `isFurtherPress`. */
 export function followPresses(page: Pick<Window, 'addEventListener'>): void {
+  let hasKey = false
   const press = (event: PointerEvent) => {
-    isSeries = isSecondPress(latest, event)
+    const isSecond = isSecondPress(latest, event)
+    isSeries = isSecond && !hasKey
+    isEnded = isSecond && hasKey
     latest = event
+    hasKey = false
   }
   page.addEventListener('pointerdown', press, true)
-  // A key in between ends the series, as Escape, which closes what the first press has opened.
-  page.addEventListener('keydown', () => void (latest = null), true)
+  // One that is held down, as Shift, is no new key.
+  page.addEventListener('keydown', ({ repeat }) => void (hasKey ||= !repeat), true)
 }
 
 /**
  * Whether a press follows others that came quickly at the same place, as the second one of a double click. The browser
- * begins again at one after three, or where the hand has moved a little. A press by keyboard has the count zero and is
- * never a further one.
+ * begins again at one after three, or where the hand has moved a little, and counts on after a key. A press by keyboard
+ * has the count zero and is never a further one.
  */
-export const isFurtherPress = ({ detail }: MouseEvent): boolean => detail > 1 || (detail === 1 && isSeries)
+export const isFurtherPress = ({ detail }: MouseEvent): boolean =>
+  !isEnded && (detail > 1 || (detail === 1 && isSeries))
 
 /** The last press that counted. */
 let last: PointerEvent | null = null
