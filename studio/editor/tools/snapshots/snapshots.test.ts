@@ -68,6 +68,19 @@ test('a capture holds what was changed a moment ago, and a failed one keeps its 
   expect(capture.value).toBeNull()
 })
 
+test('Enter twice in the field of the label takes one snapshot, however quickly the cluster answers', async () => {
+  const { answers, createSnapshot, label, order } = setUp()
+  answers.POST = { _meta: { guid: 's' } }
+  const taken = () => order.filter((one) => one.startsWith('POST')).length
+  label.value = 'Friday'
+  await createSnapshot()
+  await createSnapshot()
+  expect(taken()).toBe(1)
+  await vi.advanceTimersByTimeAsync(500)
+  await createSnapshot()
+  expect(taken()).toBe(2)
+})
+
 test('a restore tells what came back, and asks again after a failure', async () => {
   const { answers, close, confirmingRestore, notices, order, restoreSnapshot, active, hub } = setUp()
   hub.emit('bp:snapshots:toggle')

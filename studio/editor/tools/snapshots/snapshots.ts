@@ -13,6 +13,8 @@ export type SnapshotsOptions = Pick<Foundation, 'cluster' | 'hub' | 'isReadOnly'
 
 /** Seconds for which a notice is shown. */
 const SHOWN_S = 5
+/** An Enter that follows a snapshot so soon, without a new label, was meant for the same one. */
+const SAME_MS = 500
 /** Pauses before each look at the list for a snapshot whose answer was lost. */
 const LOOK_AFTER_MS = [0, 3000, 10_000]
 const MAYBE_TAKEN = 'The cluster did not answer. Look at the list again before you take another one.'
@@ -36,6 +38,7 @@ export function createSnapshots({ cluster, hub, isReadOnly, notify, panels, stat
   const confirmingRestore = shallowRef<string | null>(null)
   const card = createCaptureCard()
   lifetime.own(card.stop)
+  let takenAt = 0
   /** Number of the last request for the list. Answers to earlier ones are ignored. */
   let asked = 0
 
@@ -84,7 +87,7 @@ export function createSnapshots({ cluster, hub, isReadOnly, notify, panels, stat
   }
 
   async function createSnapshot(): Promise<void> {
-    if (creating.value) return
+    if (creating.value || (!label.value && Date.now() - takenAt < SAME_MS)) return
     creating.value = true
     card.start()
     try {
@@ -100,6 +103,7 @@ export function createSnapshots({ cluster, hub, isReadOnly, notify, panels, stat
       label.value = ''
       card.finish(made)
       await loadSnapshots()
+      takenAt = Date.now()
     } catch (error) {
       card.fail(messageOf(error))
     }
