@@ -47,6 +47,17 @@ test('the keyboard goes into the panel and back to the canvas, which keeps out o
   await expect.poll(isMenuOpen).toBe('true')
 })
 
+test('a double click on "Open the assistant" opens the panel, and closes it no more', async () => {
+  const page = await show(`blueprints/view/${await cluster.guidOf('Order intake')}`)
+  const { x, y } = (await page.getByRole('button', { name: 'Open the assistant' }).boundingBox())!
+  for (const clickCount of [1, 2]) {
+    await page.mouse.move(x + 10, y + 10)
+    await page.mouse.down({ clickCount })
+    await page.mouse.up({ clickCount })
+    await expect.poll(() => hasKeyboard(page)).toBe(true)
+  }
+})
+
 test('a chart that was clicked shows no ring when the keyboard comes back from the panel', async () => {
   const page = await show('home')
   const chart = page.getByRole('slider')

@@ -208,6 +208,23 @@ it('a double click opens what a second click would close', async () => {
   }
 })
 
+it.each([
+  ['Tags', '[placeholder^="Search or create tags"]'],
+  [/need.? updating/, '.validation-chip .popup'],
+  [/^Switch cluster/, '.scrim:not([class*=leave]) .switcher'],
+])('nor does the second press close what has come up by then: %s', async (name, opened) => {
+  const page = await openBlueprint('Price rules')
+  const { x, y } = (await page.locator('.blueprint-head').getByRole('button', { name }).boundingBox())!
+  const hand = await page.context().newCDPSession(page)
+  const first = Date.now() / 1000
+  for (const clickCount of [1, 2]) {
+    const at = { x: x + 10, y: y + 10, button: 'left', clickCount, timestamp: first + clickCount / 5 } as const
+    for (const type of ['mousePressed', 'mouseReleased'] as const)
+      await hand.send('Input.dispatchMouseEvent', { ...at, type })
+    await page.locator(opened).waitFor()
+  }
+})
+
 it('quick presses on "Next save" select no text once the last one is shown', async () => {
   const page = await openBlueprint('Order intake')
   await page.evaluate(() => window.editor.hub.emit('bp:timeline:open'))

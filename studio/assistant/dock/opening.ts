@@ -1,4 +1,5 @@
 import { isPanelKey } from '#core/keys-and-pointer/panel-key'
+import { dropFurtherPresses } from '#core/keys-and-pointer/second-press'
 import { eventhub } from '#core/events/eventhub'
 import { holdKeyboard } from '#core/window/desktop'
 import { nextTick, onMounted, watch, type Ref } from 'vue'
@@ -24,6 +25,7 @@ export function useOpening(
 
   function toggle(): void {
     if (isWindowed) return
+    dropFurtherPresses()
     if (!isOpen.value) {
       before = document.activeElement
       hadRing = before?.matches(':focus-visible') === true
