@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
+import { holdEditor } from './support/operator'
 import { useWindows } from './support/windows'
 
 const PANEL = 400
@@ -45,6 +46,21 @@ test.each([
 ])('%s keeps all that can be pressed beside a panel at the right edge', async (_, path, seen) => {
   await show(await path(), seen)
   await expect.poll(findCovered).toEqual([])
+})
+
+test('"Undo" can be pressed beside the side menu, too', async () => {
+  await show(`blueprints/view/${await cluster.guidOf('Order intake')}`, '.bp-minimap canvas')
+  await page.waitForFunction(holdEditor)
+  await page.evaluate(() => {
+    const { blocks, drafts } = window.editor
+    drafts.updateActionWithData({ ...[...blocks.records.values()][0]!, label: 'Changed' })
+  })
+  await page.getByRole('button', { name: 'Menu', exact: true }).click()
+  await setPanel(PANEL + 100)
+  // Once the menu has slid in
+  await page.locator('.editor-menu').click({ trial: true })
+  await page.getByRole('button', { name: 'Undo' }).click({ timeout: 5000 })
+  await page.getByRole('button', { name: '1 change' }).waitFor({ state: 'detached' })
 })
 
 test('a page folds by the room that the panel leaves, and has all of it back', async () => {
