@@ -262,7 +262,7 @@ test('what a colleague does before it is written over again stays', async () => 
 })
 
 /** A colleague writes a block without having heard of the edit here, which still waited when a third one told theirs. */
-async function replaceUnheard(): Promise<Editor> {
+async function replaceUnheard(theirs = block('a', { note: 'theirs', modified_user: 'ines' })): Promise<Editor> {
   const editor = setUp()
   const { drafts, edit, hear, requests, told } = editor
   edit('a', 'mine')
@@ -271,7 +271,7 @@ async function replaceUnheard(): Promise<Editor> {
   drafts.toldEdits.hear({ websocket_id: 'mine', message: told[0]!.message })
   await requests[0]!.answer()
   drafts.toldEdits.hear({ websocket_id: 'theirs', message: { blocks: [{ guid: 'a', fields: {} }] } })
-  await hear('updated', 'theirs', block('a', { note: 'theirs', modified_user: 'ines' }))
+  await hear('updated', 'theirs', theirs)
   return editor
 }
 
@@ -287,6 +287,11 @@ test('where that window does not write it back, this one does', async () => {
   const { requests } = await replaceUnheard()
   await pass(10_000 + PAUSE)
   expect(requests[1]?.body).toMatchObject([{ value: 'mine', note: 'theirs' }])
+})
+
+test('an edit that stays in sight over the undone one of a colleague is still a draft', async () => {
+  const { blocks } = await replaceUnheard(block('a'))
+  expect(blocks.records.get('a')).toMatchObject({ value: 'mine', modified_user: 'me' })
 })
 
 test('a value that others went back to and saved while there was no connection stays', async () => {
@@ -331,6 +336,20 @@ test.each([
   await pass(10_000)
   expect(requests.slice(1).map(({ body }) => body)).toMatchObject(isKnown ? [[{ value: 'mine', note: 'theirs' }]] : [])
   expect(notices).toEqual(isKnown ? [] : [expect.stringMatching(/no connection .* was changed back/)])
+})
+
+test('an undone edit that reached the cluster without an answer takes nothing from a colleague', async () => {
+  const editor = setUp()
+  const { blocks, edit, hear, journal, requests } = editor
+  journal.savePoint.put(block('a'))
+  for (const value of ['mine', undefined]) edit('a', value)
+  await pass()
+  await hear('updated', 'theirs', THEIRS)
+  await requests[0]!.fail(new NoAnswerError())
+  await readRows(editor, block('a'))
+  await pass()
+  expect(blocks.records.get('a')).toMatchObject({ label: 'theirs' })
+  expect(requests.at(-1)!.body).toMatchObject([{ label: 'theirs' }])
 })
 
 test.each([
@@ -1845,6 +1864,20 @@ async function meetNewer({ drafts, edit, hear, told }: Editor): Promise<void> {
   await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
 }
 
+test('whose text was replaced hears it, also where a third one has written it along', async () => {
+  const editor = setUp()
+  const { drafts, edit, notices, requests, said } = editor
+  edit('a', 'mine')
+  const blocks = [{ guid: 'a', fields: { value: hashOf(JSON.stringify('hers')) } }]
+  for (const username of ['ines', 'tomas'])
+    drafts.toldEdits.hear({ websocket_id: `of ${username}`, message: { username, blocks } })
+  await readRows(editor, block('a', { value: 'hers', label: 'his', modified_user: 'tomas' }))
+  await pass()
+  await requests[0]!.answer()
+  expect(notices).toEqual([expect.stringMatching(/replaced what ines .* “hers”$/)])
+  expect(said).toMatchObject([{ message: { to: 'ines', blocks: [{ guid: 'a', was: 'hers' }] } }])
+})
+
 test('an edit that a slow write brings after a newer one of a colleague replaces nothing, and both hear whose stands', async () => {
   const editor = setUp()
   const { drafts, hear, notices, requests, said } = editor
@@ -2293,6 +2326,17 @@ test('of a block that is edited while its reset is on its way only those edits s
   expect(requests.slice(3).map(({ body }) => body)).toEqual([[{ ...left, ...SIZE }]])
 })
 
+test('what is edited while a reset waits does not go before it with a refused write that is sent again', async () => {
+  const { edit, requests, reset } = setUp()
+  edit('a', 'mine')
+  await pass()
+  void reset()
+  edit('a', 'since')
+  await requests[0]!.fail(new Error('INTERNAL_ERROR'))
+  await pass()
+  expect(requests.map(sentIn)).toEqual(['a=mine', 'a=mine'])
+})
+
 test('nor does it bring back what was reset a moment ago', async () => {
   const { blocks, edit, hear } = setUp()
   await hear('updated', 'of tomas', block('a', { note: 'his', modified_user: 'tomas' }))
@@ -2582,9 +2626,10 @@ test('what was reset or removed while there was no connection is told once the b
 })
 
 test.each([
-  ['a late write had, for a moment', 'mine', 0],
-  ['nobody brings it back', undefined, 1],
-])('work that seems reset after a lost connection is told as lost unless %s', async (_, value, count) => {
+  ['not where a late write had, for a moment', { value: 'mine' }, 0],
+  ['where nobody brings it back', null, 1],
+  ['also where the block is edited meanwhile', { label: 'theirs' }, 1],
+])('work that seems reset after a lost connection is told as lost a while later: %s', async (_, since, count) => {
   const { drafts, edit, hear, journal, notices, readAgain, requests } = setUp()
   journal.savePoint.put(block('a'))
   edit('a', 'mine')
@@ -2598,7 +2643,7 @@ test.each([
   await drafts.readBetweenWrites(read)
   await readAgain(drafts.readBetweenWrites(read))
   await requests.at(-1)!.answer([])
-  if (value) await hear('updated', 'theirs', block('a', { value, modified_user: 'ines' }))
+  if (since) await hear('updated', 'theirs', block('a', { ...since, modified_user: 'ines' }))
   await pass(10_000)
   expect(notices.filter((text) => text.includes('no connection'))).toHaveLength(count)
 })

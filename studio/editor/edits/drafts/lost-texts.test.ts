@@ -55,7 +55,10 @@ function setUp() {
         return after
       },
       crash: () => windows.delete(toldEdits),
-      comeBack: () => windows.add(toldEdits),
+      comeBack(): void {
+        windows.add(toldEdits)
+        toldEdits.noteConnection(true)
+      },
       /** The other window has told that the text is lost. */
       hearLost(): void {
         heard.add(username)
@@ -105,6 +108,35 @@ test('one that an older text replaces for good, as it came late, is told a while
   mine.show(older)
   expect(mine.told).toEqual([])
   await vi.advanceTimersByTimeAsync(20_000)
+  expect(mine.told).toEqual([LOST])
+})
+
+test.each([
+  ['also where its author has typed on by then', false, [LOST]],
+  ['but not where it stood again before that', true, []],
+])('so it is %s', async (_, isBack, told) => {
+  const open = setUp()
+  const [mine, ines] = [open('me', a), open('ines', a)]
+  const older = ines.type('by ines', [a])
+  const typed = mine.type('mine', [a])
+  mine.show(older)
+  if (isBack) mine.show(typed)
+  mine.type('newer', [typed, older])
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(mine.told).toEqual(told)
+  // What they have typed since is followed too.
+  mine.show(ines.type('by ines again', [older]))
+  expect(mine.told).toEqual([...told, { ...LOST, was: 'newer' }])
+})
+
+test('right after a lost connection, in which nothing was heard of a text, it counts as that of the block’s author', () => {
+  const open = setUp()
+  const [mine, ines] = [open('me', a), open('ines', a)]
+  mine.type('mine', [a])
+  mine.crash()
+  const theirs = ines.type('by ines', [a])
+  mine.comeBack()
+  mine.show(theirs)
   expect(mine.told).toEqual([LOST])
 })
 

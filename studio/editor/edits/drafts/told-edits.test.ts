@@ -44,10 +44,13 @@ test('an older value that somebody goes back to is newer, one that they only had
   const [ines, tomas, mine] = ['ines', 'tomas', 'mine'].map(open)
   ines!.tell([{ base: noted('first'), copy: noted('second') }])
   tomas!.tell([{ base: noted('first'), copy: noted('first', { other: 'his' }) }])
-  expect(mine!.isNewer(noted('first', { other: 'his' }), 'tomas', 'note', 'second')).toBe(false)
+  const isHisNewer = () => mine!.isNewer(noted('first', { other: 'his' }), 'tomas', 'note', 'second')
+  expect(isHisNewer()).toBe(false)
   ines!.noteAccepted('a')
   ines!.tell([{ base: noted('second'), copy: noted('first') }])
   expect(mine!.isNewer(noted('first'), 'ines', 'note', 'second')).toBe(true)
+  // His copy was written before that.
+  expect(isHisNewer()).toBe(false)
 })
 
 test('what was taken back before the cluster had answered is newer than the write that comes late', () => {
@@ -80,6 +83,15 @@ test('a reset takes back what the cluster had by then, not what was still on its
   expect(ines!.isNewer(noted('third'), 'tomas', 'note', 'first')).toBe(true)
   await comeBack('mine')
   expect(mine!.isNewer(noted('third'), UNHEARD, 'note', 'first')).toBe(true)
+})
+
+test('a write that comes after a reset is newer, though it was told before what that took back', () => {
+  const { open } = setUp()
+  const [ines, tomas, mine] = ['ines', 'tomas', 'mine'].map(open)
+  ines!.tell([{ base: noted('first'), copy: noted('second') }])
+  tomas!.tell([{ base: noted('first'), copy: noted('third') }])
+  mine!.note(noted('third'), noted('first'), undefined)
+  expect(mine!.isNewer(noted('second'), 'ines', 'note', 'first')).toBe(true)
 })
 
 test('who was away at the same time passes on nothing that was only found', async () => {
