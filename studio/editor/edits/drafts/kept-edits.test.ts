@@ -14,8 +14,8 @@ import { createDrafts } from './drafts'
 import { shortForm } from './told-edits'
 import { READ_MS } from './unread-news'
 
-const HOST = 'cluster.example'
-const DATABASE = `kelm-kept-edits-${HOST}`
+/** Each test has a cluster of its own: pages that have crashed in an earlier one still tell what they had put off. */
+let host = ''
 const items = ['a', 'b'].map((guid) => ({ guid, errors: [{ code: 'invalid_pin' }] }))
 const refuse = () => Promise.reject(Object.assign(new Error(), { error: 'VALIDATION_FAILED', items }))
 
@@ -24,7 +24,8 @@ beforeEach(() => {
   vi.stubGlobal('indexedDB', new IDBFactory())
   stubLocks()
   localStorage.clear()
-  ClusterRest.customHost = HOST
+  host = `${crypto.randomUUID()}.example`
+  ClusterRest.customHost = host
 })
 
 type Answer = (body: ActionRecord[]) => Promise<unknown>
@@ -71,7 +72,7 @@ async function open(
 
 /** As when the page crashes: nothing is closed in order. What is on its way to the database arrives. */
 async function crash(): Promise<void> {
-  const db = await openDB(DATABASE)
+  const db = await openDB(`kelm-kept-edits-${host}`)
   await db.transaction('edits', 'readwrite').done
   db.close()
   locked.clear()
@@ -85,7 +86,7 @@ const hear = ({ drafts }: Awaited<ReturnType<typeof open>>, block: ActionRecord,
   })
 
 async function keptTexts(): Promise<number> {
-  const db = await openDB(`kelm-typed-texts-${HOST}`)
+  const db = await openDB(`kelm-typed-texts-${host}`)
   const count = await db.count('texts').catch(() => 0)
   db.close()
   return count
@@ -542,7 +543,7 @@ test('edits stay with their window while it is there, with their user and with t
   expect((await open([a], { username: 'somebody else' })).written).toEqual([])
   ClusterRest.customHost = 'other.example'
   expect((await open([a])).written).toEqual([])
-  ClusterRest.customHost = HOST
+  ClusterRest.customHost = host
   const renamed = { username: 'renamed', id: 'me' }
   const both = await Promise.all([open([a], renamed), open([a], renamed)])
   expect(both.flatMap(({ written }) => written)).toMatchObject([{ value: 1 }])
@@ -621,7 +622,7 @@ test.each([
 
 test('what has been damaged is thrown away, and without a database edits go on', async () => {
   await open([a])
-  const db = await openDB(DATABASE)
+  const db = await openDB(`kelm-kept-edits-${host}`)
   const operations = '[{"actionGuid":"a","changes":[{"key":"in_pins","newValue":7}]}]'
   for (const [session, left] of Object.entries({ x: operations, y: '[', z: undefined }))
     await db.put('edits', { session, part: 'a', user: 'me', blueprint: 'bp', operations: left })
