@@ -1878,6 +1878,23 @@ test('whose text was replaced hears it, also where a third one has written it al
   expect(said).toMatchObject([{ message: { to: 'ines', blocks: [{ guid: 'a', was: 'hers' }] } }])
 })
 
+test('nobody hears of a value that they had set earlier, and a colleague sets anew', async () => {
+  const { drafts, edit, hear, requests, said } = setUp()
+  async function write(username: string, value: unknown): Promise<void> {
+    const blocks = [{ guid: 'a', fields: { value: hashOf(JSON.stringify(value)) } }]
+    drafts.toldEdits.hear({ websocket_id: `of ${username}`, message: { username, blocks } })
+    await hear('updated', `of ${username}`, block('a', { value, modified_user: username }))
+  }
+  await write('ines', true)
+  await write('ines', false)
+  await pass(60_000)
+  edit('a', 'mine')
+  await write('tomas', true)
+  await pass()
+  await requests[0]!.answer()
+  expect(said).toMatchObject([{ message: { to: 'tomas' } }])
+})
+
 test('an edit that a slow write brings after a newer one of a colleague replaces nothing, and both hear whose stands', async () => {
   const editor = setUp()
   const { drafts, hear, notices, requests, said } = editor

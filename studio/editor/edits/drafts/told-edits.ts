@@ -32,6 +32,8 @@ export const UNHEARD = Symbol('unheard')
 const REMEMBERED = 100
 /** So long other windows are waited for after a lost connection. */
 const ANSWER_MS = 300
+/** So long after an edit others may write it along without having set it. */
+const ALONG_MS = 60_000
 /** All windows hear of an edit within this time, and notice a lost connection. */
 const MOMENT_MS = 1000
 
@@ -224,10 +226,15 @@ export function createToldEdits(
       return otherTime >= 0 && time > otherTime && !ended.has(edits[time]!.sender)
     },
 
-    /** Who was the first to tell this value of a field. Others may have written it along, or put it back. */
+    /**
+     * Who has set this value of a field. Others may have written it along within a minute, or put it back; whoever tells
+     * later what stood there before has set it themselves.
+     */
     tellerOf(guid: string, key: string, value: unknown): string | undefined {
       const short = shortForm(value)
-      return told.get(guid)?.find(({ fields, username }) => username && fields[key] === short)?.username
+      const tellers = (told.get(guid) ?? []).filter(({ fields, username }) => username && fields[key] === short)
+      const first = tellers.find(({ at }) => at > Date.now() - ALONG_MS)
+      return (first ?? tellers.at(-1))?.username
     },
     noteEnded: (sender: unknown): void => void ended.add(sender),
     noteBack: (sender: unknown): void => void ended.delete(sender),
