@@ -205,10 +205,11 @@ export function createDrafts(options: DraftsOptions) {
   })
   leaving.listen(window, 'beforeunload', beforeUnload)
   leaving.listen(window, 'pagehide', writes.flush)
-  leaving.listen(window, 'pagehide', left.leave)
+  const leaveWork = () => left.leave(writes.isResetting())
+  leaving.listen(window, 'pagehide', leaveWork)
   lifetime.own(async () => {
     isOpen = false
-    left.leave()
+    leaveWork()
     await storing.finishAdding()
     const { size } = validation.held
     const title = state.blueprint?.title

@@ -168,8 +168,10 @@ export function createLeftWork(
       remember({ ...remembered, ...workIn(guids.flatMap((guid) => blocks.records.get(guid) ?? [])) })
     },
 
-    leave(): void {
-      if (isCompared && state.blueprint && !state.timelineMode) remember(workIn(blocks.records.values()))
+    /** `isGivenUp`: the operator has asked for a reset of all that, which has no answer yet. */
+    leave(isGivenUp: boolean): void {
+      if (isCompared && state.blueprint && !state.timelineMode)
+        remember(isGivenUp ? {} : workIn(blocks.records.values()))
     },
   }
 }

@@ -41,8 +41,9 @@ export function createLostTexts(options: LostTextsOptions) {
   function replacerOf({ guid, name, before, field }: OwnText, shown: Shown): Replacer | undefined {
     const key = fieldOf(name)
     const replacer = toldEdits.replacerOf(guid, key, settingsOf(shown)[key], field)
-    // Unless a window has set it again, what was there before comes back by a reset: that is told as such.
-    if (shortForm(valuesOf(shown)[name]) === before && !replacer?.isNewer) return undefined
+    // Unless a window has set it again, what was saved or there before comes back by a reset: that is told as such.
+    const isBack = !shown.modified_user || shortForm(valuesOf(shown)[name]) === before
+    if (isBack && !replacer?.isNewer) return undefined
     const { modified_user: author } = shown
     // Without a word of theirs the block's author counts, unless that is only this window, which has taken theirs in.
     const isUnheard = author && author !== username() && !isAgentAuthor(author) && toldEdits.mayLack()

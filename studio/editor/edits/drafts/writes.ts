@@ -524,6 +524,7 @@ export function createWrites(options: WritesOptions) {
     },
 
     hasSessionEnded: (): boolean => hasSessionEnded,
+    isResetting: (): boolean => isResetting,
 
     /** Changes that would be lost if the window closed now. */
     hasUnsent: (): boolean => waiting.size + sent.size > 0,
