@@ -359,6 +359,17 @@ test.each<[name: string, then: ActionRecord[], told: string | null]>([
   await vi.waitFor(() => expect(notices).toEqual(told ? [expect.stringContaining(told)] : []))
 })
 
+test('whoever leaves right after asking for a reset is not told of its loss', async () => {
+  const first = await open([a])
+  first.drafts.updateActionWithData(draft)
+  await first.drafts.drain()
+  void first.drafts.resetBetweenWrites(() => new Promise(() => {}))
+  window.dispatchEvent(new Event('pagehide'))
+  await crash()
+  const { notices } = await open([a])
+  expect(notices).toEqual([])
+})
+
 test.each([
   ['an older text', 'older'],
   ['the one from before', a.value],

@@ -96,6 +96,18 @@ test('an undo that takes away a text unseen is told, a reset is not told as one'
   expect(mine.told).toEqual([LOST])
 })
 
+test('a reset of several texts to what a colleague had once saved is not told as their edit', async () => {
+  const open = setUp()
+  const [mine, ines] = [open('me', a), open('ines', a)]
+  const { modified_user: _, ...saved } = ines.type('by ines', [a])
+  mine.show(saved)
+  mine.type('first', [saved])
+  mine.type('mine', [saved])
+  mine.show(saved)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(mine.told).toEqual([])
+})
+
 test('one that an older text replaces for good, as it came late, is told a while later', async () => {
   const open = setUp()
   const [mine, ines] = [open('me', a), open('ines', a)]
