@@ -36,7 +36,11 @@ const findCovered = () =>
       ROOM,
     )
 
-const device = async () => (await cluster.asDemo('_system/homeassist/devices', {}, 'GET')).devices[0].id
+/** One that also has something to tell at the weekend. */
+async function device(): Promise<string> {
+  const { devices } = await cluster.asDemo('_system/homeassist/devices', {}, 'GET')
+  return devices.find(({ capabilities }: { capabilities: string[] }) => capabilities[0] === 'temperature').id
+}
 test.each([
   ['the home page', async () => 'home', '.chart svg'],
   ['a list', async () => 'users/overview', 'tbody .row-title'],
