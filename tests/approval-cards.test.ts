@@ -127,9 +127,12 @@ it('a card stands on its slot, takes a no at once, and a yes only after it has s
 
   const approved = ask()
   const { card, height, press } = await shown(approved)
-  const box = (await (await card.$('.approval'))!.boundingBox())!
-  // With a line around it, and a gap below.
-  expect([box.x, box.width, box.y + box.height, height - box.height].map(Math.round)).toEqual([21, 398, 492, 9])
+  // With a line around it, and a gap below. It slides in.
+  async function placeOfCard(): Promise<number[]> {
+    const box = (await (await card.$('.approval'))!.boundingBox())!
+    return [box.x, box.width, box.y + box.height, height - box.height].map(Math.round)
+  }
+  await expect.poll(placeOfCard).toEqual([21, 398, 492, 9])
   // As fast as a hand that was on its way.
   await approved.place({ ...SLOT, bottom: SLOT.bottom - 10 })
   await press('.yes')
