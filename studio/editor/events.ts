@@ -16,7 +16,7 @@ declare module '#core/events/studio-events' {
     'bp:menu:close': []
     'bp:menu:toggle': []
     /** The cluster has answered. */
-    'bp:restore:ended': [restored: readonly string[] | null]
+    'bp:restore:ended': [changed: readonly string[] | null]
     'bp:restore:started': []
     'bp:save:completed': [change: Record<string, unknown>]
     'bp:save:started': []

@@ -167,6 +167,9 @@ export async function act({ kind, guid, other, text, place, pause }: Deed): Prom
     if (isOpen || !/type|paste/.test(kind)) await slowly[kind]()
   } else if (isOpen || /undo|redo/.test(kind)) {
     const before = window.fieldsOf(blocks.records.values())
+    // What somebody else has removed is still drawn.
+    if (block?.is_removed && /title|text/.test(kind))
+      before[`${guid} ${kind}`] = window.fieldsOf([{ ...block, is_removed: false }])[`${guid} ${kind}`]
     atOnce[kind]!(block!)
     note(before, window.fieldsOf(blocks.records.values()))
   }

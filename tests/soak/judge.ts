@@ -12,8 +12,13 @@ export interface Heard extends News {
 }
 
 export function noteNews(heard: Heard[], who: string, news: News | string): void {
-  if (typeof news !== 'string') heard.push({ ...news, who, time: Date.now() })
-  else for (const one of heard) if (one.who === who && one.id === news) one.isTakenBack = true
+  const id = typeof news === 'string' ? news : news.id
+  const earlier = heard.filter((one) => id !== undefined && one.who === who && one.id === id)
+  for (const one of earlier) one.isTakenBack = true
+  if (typeof news === 'string') return
+  // One that is shown again names only what is still lost.
+  const left = earlier.flatMap(({ dropped = [] }) => dropped.filter(({ was }) => was && news.text.includes(`“${was}”`)))
+  heard.push({ ...news, dropped: [...(news.dropped ?? []), ...left], who, time: Date.now() })
 }
 
 export type Fault = readonly [guid: string, text: string]

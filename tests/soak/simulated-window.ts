@@ -1,7 +1,10 @@
 import { updatesOf } from '#core/blueprints/blueprint-channel'
 import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { ClusterRest } from '#core/cluster/cluster-rest'
+import { createScene } from '../../studio/editor/canvas/scene'
+import { createWiring } from '../../studio/editor/canvas/wiring/wiring'
 import { fetchActions } from '../../studio/editor/canvas/loading/fetch-actions'
+import { lookAtCanvas } from '../../studio/editor/canvas/loading/read-blocks'
 import { reconcileCachedActions } from '../../studio/editor/canvas/loading/reconcile'
 import type { Editor } from '../../studio/editor/editor'
 import { createDrafts } from '../../studio/editor/edits/drafts/drafts'
@@ -9,6 +12,8 @@ import { createHistory } from '../../studio/editor/edits/history/history'
 import { createJournal } from '../../studio/editor/edits/journal/journal'
 import { testGround } from '../../studio/editor/ground/test-ground'
 import { readBlock } from '../../studio/editor/model/read-block'
+import { createSnapshots } from '../../studio/editor/tools/snapshots/snapshots'
+import { createTimeline } from '../../studio/editor/tools/timeline/timeline'
 import { connect } from '../support/connect'
 import { act, fieldsOf, listen, type Deed } from './deeds'
 
@@ -23,7 +28,14 @@ export async function openWindow(username: string, token: string, guid: string, 
   const journal = createJournal()
   const drafts = createDrafts({ ...ground, journal })
   const history = createHistory({ ...ground, journal, drafts })
-  const editor = { ...ground, drafts, history, views: {} } as unknown as Editor
+  const loading = { refresh: () => drafts.drain().then(read) }
+  const timeline = createTimeline({ ...ground, drafts, journal, loading, layout: { closeLayoutBar() {} } } as never)
+  const snapshots = createSnapshots({ ...ground, drafts })
+  const scene = createScene({ ...ground, changed() {}, moved() {} })
+  const canvas = { scene, gestures: [], overlays: [], thinning: [], layers: [], stage: { redraw() {} } }
+  const wiring = createWiring({ ...ground, drafts, canvas })
+  const views = { timeline, snapshots }
+  const editor = { ...ground, drafts, history, wiring, views } as unknown as Editor
 
   const channel = updatesOf(guid)
   const hears: Record<string, (broadcast: BroadcastMessage) => unknown> = {
@@ -48,16 +60,17 @@ export async function openWindow(username: string, token: string, guid: string, 
 
   /** As loading does after each connection. */
   async function read(): Promise<void> {
+    if (state.timelineMode) return
     void cluster.request('POST', `blueprintactions/users/join/${guid}`).catch(() => {})
-    const before = new Map(blocks.records)
-    const waiting = new Set([...before.keys()].filter(drafts.isPending))
+    let before = lookAtCanvas(blocks, drafts.isPending)
     const rows = await drafts.readBetweenWrites(async () => {
+      before = lookAtCanvas(blocks, drafts.isPending)
       await untilHeard(channel)
       return fetchActions(cluster, guid, false)
     })
     await types.loadTypesFromCache(rows.map(({ type }) => String(type)))
     const isOurs = (one: string) =>
-      waiting.has(one) || drafts.isPending(one) || blocks.records.get(one) !== before.get(one)
+      before.pending.has(one) || drafts.isPending(one) || blocks.records.get(one) !== before.shown.get(one)
     const fresh = rows.flatMap((row) => readBlock(row) ?? [])
     const { apply, removeGuids } = reconcileCachedActions(blocks.records, fresh, isOurs)
     blocks.put(apply)
@@ -83,6 +96,7 @@ export async function openWindow(username: string, token: string, guid: string, 
     act: (deed: Deed) => inside(() => act(deed)),
     shown: () => fieldsOf(blocks.records.values()),
     close() {
+      for (const { dispose } of [wiring, snapshots, timeline]) dispose()
       history.dispose()
       drafts.dispose()
       cluster.closeConnection()

@@ -5,14 +5,20 @@ import { PROFILES } from '../../packages/dev-cluster/seed/profiles'
 import { createSite } from '../../packages/dev-cluster/site'
 import { createRandom } from '../../packages/dev-cluster/store/random'
 import { readBlock } from '../../studio/editor/model/read-block'
+import { brokenWires } from '../support/pictures'
 import { createTrouble } from '../support/trouble'
 import { fieldsOf } from './deeds'
-import { differing, findingsOf, judge, noteNews, type Entry, type Heard } from './judge'
+import { differing, findingsOf, judge, noteNews, type Entry, type Fault, type Heard } from './judge'
 import { simulatedSocket } from './simulated-socket'
 import type { openWindow } from './simulated-window'
 
 const DEEDS = 25
-const KINDS = `${'title text undo '.repeat(15)}${'move redo '.repeat(5)}${'save '.repeat(3)}reset`.split(' ')
+const KINDS = [
+  ...'title text undo '.repeat(15).split(' '),
+  ...'move wire redo '.repeat(5).split(' '),
+  ...'save unwire remove add '.repeat(3).split(' '),
+  ...'reset timeline timeline restore'.split(' '),
+].filter(Boolean)
 
 const rest = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
@@ -44,11 +50,19 @@ export async function createSimulation() {
     const heard: Heard[] = []
     const guid = random.guid()
     blueprints.seed({ title: 'Simulated', short_id: '', active: true, tags: [] }, { guid })
-    const guids = [0, 1, 2].map((at) => {
+    const guids = Array.from({ length: 9 }, (_, at) => {
       const own = { label: `Text ${at}`, position: [50000 + 200 * at, 50000] as [number, number] }
-      const block = { type: 'value_default', in_pins: [], out_pins: [], blueprint_guid: guid, ...own }
+      const block = {
+        type: at % 2 ? 'value_join' : 'value_default',
+        in_pins: [],
+        out_pins: [],
+        blueprint_guid: guid,
+        ...own,
+      }
       return blocks.seed(block, { guid: random.guid() })._meta.guid
     })
+    const snapshot = { method: 'POST', path: `blueprints/snapshots/${guid}`, body: { label: 'At first' } }
+    await control('as', { user: 'demo', ...snapshot })
     const people = await Promise.all(
       openings.map(async ([who, open]) => {
         const { token } = VIEWS.token!(site, { user: who }) as { token: string }
@@ -60,14 +74,28 @@ export async function createSimulation() {
       const random = createRandom(`${seed} ${who}`)
       const coordinate = () => 50000 + 16 * random.int(0, 200)
       const begun: Promise<unknown>[] = []
+      const first = 3 + 2 * people.findIndex((one) => one.who === who)
+      const own = guids.slice(first, first + 2)
       for (let turn = 0; turn < DEEDS; turn++) {
         const kind = random.pick(KINDS)
         const place = [coordinate(), coordinate()] as const
-        const deed = { kind, guid: random.pick(guids), other: '', text: `${who} ${turn}`, place, pause: 0 }
-        const ended = act(deed).then((done) => log.push({ who, kind, ...done }))
+        // Three blocks are everybody's, and each has two of their own. Wires stay within these.
+        const near = random.int(0, 1) ? own : guids.slice(0, 3)
+        const deed = {
+          kind,
+          guid: random.pick(near),
+          other: random.pick(near),
+          text: `${who} ${turn}`,
+          place,
+          pause: random.int(0, 300),
+        }
+        const ended = act(deed).then((done) => {
+          own.push(...done.made)
+          log.push({ who, kind, ...done })
+        })
         begun.push(ended)
         // Nobody waits until a save is over. What is done again during a reset may go with it.
-        if (kind === 'reset') await ended
+        if (/reset|timeline|restore|add/.test(kind)) await ended
         await rest(random.int(0, random.pick([400, 1500])))
       }
       await Promise.all(begun)
@@ -84,9 +112,11 @@ export async function createSimulation() {
     await rest(12_000)
     const search = { method: 'POST', path: 'blueprintactions/search', body: { term: { blueprint_guid: guid } } }
     const rows = (await control('as', { user: 'demo', ...search })) as unknown[]
-    const last = fieldsOf(rows.flatMap((row) => readBlock(row) ?? []))
+    const stored = rows.flatMap((row) => readBlock(row) ?? [])
+    const last = fieldsOf(stored)
+    const halves = brokenWires(stored).map((wire): Fault => [wire.split(' ')[0]!, `Half a wire: ${wire}`])
     const faults = people.flatMap(({ who, shown }) => differing(who, shown(), last))
-    const found = findingsOf(seed, [...faults, ...judge(log, heard, last)], log, heard)
+    const found = findingsOf(seed, [...faults, ...halves, ...judge(log, heard, last)], log, heard)
     for (const { close } of people) close()
     await rest(3000)
     return found

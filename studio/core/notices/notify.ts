@@ -13,9 +13,12 @@ export interface Notice {
   click?: () => void
 }
 
+/** For so many seconds a notice stands where nobody says otherwise. */
+export const NOTICE_S = 8
+
 export const createNotify =
   (hub: Pick<Eventhub, 'emit'>) =>
-  ({ title, text, tone, seconds = 8, id, click }: Notice): void => {
+  ({ title, text, tone, seconds = NOTICE_S, id, click }: Notice): void => {
     const heading = title && html`<strong>${title}</strong>${text && html`<br />`}`
     hub.emit('notifications:open', {
       id,

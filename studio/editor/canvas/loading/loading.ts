@@ -21,7 +21,7 @@ import { createCopies, type Copy } from './copy'
 import { isBarred, loadErrorText } from './load-error'
 import { createPreviewCanvas, PREVIEW } from './preview-canvas'
 import { fetchActions, type Rows } from './fetch-actions'
-import { getActions } from './read-blocks'
+import { getActions, lookAtCanvas } from './read-blocks'
 
 type LoadingOptions = {
   drafts: Pick<Drafts, 'drain' | 'isPending' | 'putBackKept' | 'putBackTyped' | 'readBetweenWrites' | 'validation'> & {
@@ -94,7 +94,7 @@ export function createLoading(
   lifetime.own(channels.followChannel(() => followed() && updatesOf(followed()), { hear }))
 
   /** The canvas as it was when the question for the blocks left. */
-  let shownThen: ReadonlyMap<string, ActionRecord> | undefined
+  let canvasThen: ReturnType<typeof lookAtCanvas> | undefined
   /**
    * Asks for the blocks once changes are heard, so that none in between is missed. Edits wait for the answer from now on,
    * also while something else has to be known `before`.
@@ -109,7 +109,7 @@ export function createLoading(
     const check = (rows: Rows) => (changes === heard ? rows : ask())
     const rows = drafts.readBetweenWrites(async () => {
       await before
-      shownThen = new Map(blocks.records)
+      canvasThen = lookAtCanvas(blocks, drafts.isPending)
       return early ? early.rows.then(check, ask) : ask()
     })
     // Edits wait for the blocks: after an error these are asked for again, without an answer by the next connection.
@@ -154,10 +154,10 @@ export function createLoading(
     const all = isAfterCrash
       ? asked.then((rows) => Promise.race([edits, later(AFTER_CRASH_MS, null)]).then(() => rows))
       : asked
-    shownThen = undefined
+    canvasThen = undefined
     const reading = getActions(
       guid,
-      { ...options, isPending: drafts.isPending, isGone: (block) => gone.has(block), shownThen: () => shownThen },
+      { ...options, isPending: drafts.isPending, isGone: (block) => gone.has(block), canvasThen: () => canvasThen },
       all,
     )
     const back = handled(drafts.putBackKept(() => (haveEdits(), reading)))

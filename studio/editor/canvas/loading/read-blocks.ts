@@ -11,8 +11,22 @@ type ReadOptions = Pick<Foundation, 'blocks' | 'cluster' | 'types' | 'isReadOnly
     /** Whether a block was removed since the cluster answered. */
     isGone?(guid: string): boolean
     /** The canvas as it was when the question left, where that had to wait until after this call. */
-    shownThen?(): ReadonlyMap<string, ActionRecord> | undefined
+    canvasThen?(): Canvas | undefined
   }
+
+interface Canvas {
+  readonly shown: ReadonlyMap<string, ActionRecord>
+  /** The blocks that were ahead of the cluster. */
+  readonly pending: ReadonlySet<string>
+}
+
+export const lookAtCanvas = (
+  { records }: Pick<Foundation['blocks'], 'records'>,
+  isPending: Writes['isPending'],
+): Canvas => ({
+  shown: new Map(records),
+  pending: new Set([...records.keys()].filter(isPending)),
+})
 
 /** Types that many edits need at once, whatever the blueprint holds. */
 const DEFAULT_TYPES = [
@@ -37,13 +51,12 @@ const DEFAULT_TYPES = [
  */
 export async function getActions(
   guid: string,
-  { blocks, cluster, types, isReadOnly, isPending, isGone = () => false, shownThen }: ReadOptions,
+  { blocks, cluster, types, isReadOnly, isPending, isGone = () => false, canvasThen }: ReadOptions,
   asked: Promise<Rows> = fetchActions(cluster, guid, isReadOnly.value),
 ): Promise<Rows> {
-  const before = new Map(blocks.records)
-  const waiting = new Set([...before.keys()].filter(isPending))
+  const canvasNow = lookAtCanvas(blocks, isPending)
   const rows = await asked
-  const shown = shownThen?.() ?? before
+  const { shown, pending } = canvasThen?.() ?? canvasNow
   const plain = new Set([...DEFAULT_TYPES, ...rows.map(({ type }) => String(type))])
   const described = types.loadTypesFromCache(plain)
   // The blocks are read in a later task, so that the question for their types leaves first.
@@ -52,7 +65,7 @@ export async function getActions(
   await described
   const further = fresh.flatMap(typesOf).filter((type) => !plain.has(type))
   if (further.length) await types.loadTypesFromCache(further)
-  const isOurs = (guid: string) => waiting.has(guid) || isPending(guid) || blocks.records.get(guid) !== shown.get(guid)
+  const isOurs = (guid: string) => pending.has(guid) || isPending(guid) || blocks.records.get(guid) !== shown.get(guid)
   const standing = fresh.filter(({ _meta }) => !isGone(_meta.guid))
   const { apply, removeGuids } = reconcileCachedActions(blocks.records, standing, isOurs)
   blocks.put(apply)

@@ -75,6 +75,11 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
     }
   })
 
+  function hasSet(guid: string, { key, newValue }: FieldChange): boolean {
+    const values = [...(earlierValues.get(guid) ?? []), ...valuesSetIn(guid)]
+    return values.some((value) => value.key === key && isSameValue(value.newValue, newValue))
+  }
+
   return {
     /** Who wrote the block as it is, saved or not. Null where somebody else's reset brought that back. */
     authorOf: ({ _meta, modified_user }: ActionRecord): string | null | undefined =>
@@ -90,10 +95,10 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
     /** The operator has edited a block. */
     noteEdit,
     /** Whether the operator has set this value of the block, and not only written it along. */
-    hasSet(guid: string, { key, newValue }: FieldChange): boolean {
-      const values = [...(earlierValues.get(guid) ?? []), ...valuesSetIn(guid)]
-      return values.some((value) => value.key === key && isSameValue(value.newValue, newValue))
-    },
+    hasSet,
+    /** Whether the block holds a value that the operator has set, and that isn't `saved`. */
+    hasSetSince: (saved: ActionRecord, block: ActionRecord): boolean =>
+      setValues(saved, block).some((value) => hasSet(block._meta.guid, value)),
     /** Whether the operator has changed the draft's wires, and nothing else of it. */
     hasOnlyWired(guid: string): boolean {
       const edits = ownEdits.get(guid) ?? []
@@ -106,6 +111,8 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
       const edits = ownEdits.get(guid) ?? []
       return edits.length > 0 && edits.every(({ after }) => after.is_removed) && !blocks.records.get(guid)?.is_removed
     },
+    /** Whether the operator has removed the block in this draft, also if it stands again. */
+    hadRemoved: (guid: string): boolean => (ownEdits.get(guid) ?? []).some(({ after }) => after.is_removed),
     noteReset: ({ _meta }: ActionRecord, isOwn: boolean): void =>
       void savedOf.set(_meta.guid, isOwn ? username() : null),
     beforeRemoval: (guid: string): ActionRecord | undefined => standing.get(guid),

@@ -27,6 +27,7 @@ import type { LeftWork } from './left-work'
 import type { LostTexts } from './lost-texts'
 import type { MendWires } from './mend-wires'
 import { SETTLED_MS, type PutOff } from './put-off'
+import { createOwnRestore } from './own-restore'
 import type { ReturnedWork } from './returned-work'
 import type { WithSavedEnds } from './saved-ends'
 import type { ToldEdits } from './told-edits'
@@ -45,6 +46,7 @@ export type BroadcastsOptions = Pick<
     | 'isSinceReset'
     | 'joinPending'
     | 'lostTo'
+    | 'newest'
     | 'noteGone'
     | 'noteTold'
     | 'queueChanges'
@@ -57,7 +59,14 @@ export type BroadcastsOptions = Pick<
   late: Pick<LateWrites, 'copiesOf' | 'giveUp' | 'hasSent' | 'noteCome'>
   authors: Pick<
     Authors,
-    'authorOf' | 'beforeRemoval' | 'hasOnlyRemoved' | 'hasOnlyWired' | 'hasRemoved' | 'hasSet' | 'noteReset'
+    | 'authorOf'
+    | 'beforeRemoval'
+    | 'hasOnlyRemoved'
+    | 'hasOnlyWired'
+    | 'hasRemoved'
+    | 'hasSet'
+    | 'hasSetSince'
+    | 'noteReset'
   >
   contributors: Pick<Contributors, 'hasOwnWork' | 'noteGivenBack'>
   news: Pick<ColleagueNews, 'explain' | 'nameOf' | 'tellAll' | 'tellSaved'>
@@ -78,9 +87,6 @@ export type BroadcastsOptions = Pick<
   changedElsewhere(name: string): void
 }
 
-/** The cluster says what a return to a snapshot has changed within this time, and right after it has answered. */
-const OWN_RESTORE_MS = 15_000
-const AFTER_ANSWER_MS = 1000
 const NOTICE_EVERY_MS = 300_000
 /** An agent signs with the name of its user and this. */
 const AGENT = / - AI\b/
@@ -107,7 +113,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
     options
   const { halfWires, left, lostTexts, withSavedEnds } = options
   const { onceSettled, onceToday } = putOff
-  const caseOf = createHeardCases(options)
+  const restore = createOwnRestore({ ...options, isStillShown })
+  const caseOf = createHeardCases({ ...options, isSinceRestore: restore.isSince })
   const fitWires = createFitWires(options)
   const aiActivity = shallowRef<{ readonly user: string; readonly lastSeen: number } | null>(null)
   /** Connections that this window had before: what it sent by them may still come back. */
@@ -125,9 +132,6 @@ export function createBroadcasts(options: BroadcastsOptions) {
   const toldOf = new WeakSet<Shown>()
   /** Late writes that have cost the operator something, by block, until the cluster has another copy of it. */
   const lostToLate = new Map<string, Theirs>()
-  let ownRestoreUntil = 0
-  /** Colleagues' drafts that were saved while the operator goes back to a snapshot. */
-  const restored = new Map<string, Shown>()
   /** Until then other connections may have ended unheard, as this window had none itself. */
   let unsureUntil = 0
   let lastChangeNoticeAt = -Infinity
@@ -137,8 +141,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
   function sourceOf(sender: unknown): Source {
     if (earlierPages.has(sender)) return 'earlier page'
     if (sender === cluster.websocket_id || earlierIds.has(sender)) return 'here'
-    if (sender !== 'system') return 'colleague'
-    return Date.now() < ownRestoreUntil ? 'own restore' : 'cluster'
+    return sender === 'system' ? 'cluster' : 'colleague'
   }
   const isFromHere = (source: Source) => source === 'here' || source === 'earlier page'
   const isFromCluster = (source: Source) => source === 'cluster' || source === 'own restore'
@@ -155,8 +158,9 @@ export function createBroadcasts(options: BroadcastsOptions) {
     const shown = blocks.records.get(guid)
     const before = block ?? shown
     if (!before) return
+    if (!block) journal.savePoint.forget(guid)
     // The cluster signs what is written from here, also where the newest edit was a colleague's.
-    const after = shown && options.signed(shown)
+    const after = shown && options.signed(block ? shown : { ...shown, is_created: true })
     if (after) blocks.put([after])
     write([{ before, after: after ?? { ...before, is_removed: true } }])
   }
@@ -167,10 +171,16 @@ export function createBroadcasts(options: BroadcastsOptions) {
     standing: authors.beforeRemoval(guid),
     username: username(),
   })
+  /** To have removed a block that stands again is no work in it. What was set before, and done again, is. */
+  function hasOwnWork(guid: string): boolean {
+    if (!contributors.hasOwnWork(guid)) return false
+    const [saved, shown] = [journal.savePoint.savedCopy(guid), blocks.records.get(guid)]
+    return !authors.hasOnlyRemoved(guid) || (!!saved && !!shown && authors.hasSetSince(saved, shown))
+  }
   const foreignChange = ({ method, guid }: HeardChange, source: Source): ForeignChange => ({
     method,
     isSystem: isFromCluster(source),
-    hasOwnWork: contributors.hasOwnWork(guid) && !authors.hasOnlyRemoved(guid),
+    hasOwnWork: hasOwnWork(guid),
     isBehind: blocks.records.get(guid) === behind.get(guid),
     ...knownOf(guid),
   })
@@ -257,12 +267,10 @@ export function createBroadcasts(options: BroadcastsOptions) {
     })
   }
 
-  const isTheirDraft = (shown: Shown | undefined): shown is Shown =>
-    shown?.modified_user !== undefined && shown.modified_user !== username()
-
   /** Decides at once, while it is known which edits here are newer. What it answers shows the changes on the canvas. */
   function hear(messages: unknown[], sender: unknown): Show {
-    const source = sourceOf(sender)
+    const senderIs = sourceOf(sender)
+    let isRestored = false
     const arrivals = new Map<string, Arrival>()
     /** Block types to read first, with the hash of those that have changed. */
     const needed = new Map<string, string | undefined>()
@@ -273,6 +281,9 @@ export function createBroadcasts(options: BroadcastsOptions) {
       const change = readChange(message, state.blueprint?._meta.guid)
       if (!change) continue
       const { method, guid, block, type, typeHash } = change
+      const isOwnRestore = senderIs === 'cluster' && restore.hasChanged(guid)
+      const source = isOwnRestore ? 'own restore' : senderIs
+      isRestored ||= isOwnRestore
       const shown = blocks.records.get(guid)
       // After a reset the block is as the cluster has it, whoever asked for that.
       const writer = isFromCluster(source) || method === 'undo' ? undefined : sender
@@ -306,10 +317,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
           // A reset is no write, and is told as what it is.
           if (ended.has(sender) && method !== 'undo') tellOfLate(change, source)
           told.set(guid, newsOfShown(change, source))
-          // They may save it themselves a moment before. What the return does to the block comes last.
-          if (source === 'own restore' && block && isTheirDraft(shown) && isSameWork(shown, block))
-            restored.set(guid, shown)
-          else restored.delete(guid)
+          restore.note(guid, shown, isOwnRestore ? block : null)
           // Writes from here are known by their answers, resets are not.
           const isNewCopy = method === 'undo' || !isFromHere(source)
           const seen = block && isNewCopy ? writes.hearCopy(block, shown, writer) : block
@@ -323,7 +331,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
     }
 
     putOff.tellAll(told)
-    if (source === 'own restore') void resetHeldBlocks()
+    // What was refused since then stays.
+    if (isRestored) void resetHeldBlocks((guid) => !restore.isSince(guid))
     return async () => {
       await Promise.all([...needed].map(([type, hash]) => types.getType(type, hash)))
       show(arrivals, reset, sender)
@@ -488,20 +497,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
       })
     },
 
-    /** The operator goes back to a snapshot, and knows what that costs. */
-    noteOwnRestore(): void {
-      ownRestoreUntil = Date.now() + OWN_RESTORE_MS
-      restored.clear()
-    },
-    /**
-     * What the cluster changes from now on, others have saved or gone back to. `guids` names the blocks that the return
-     * has changed; null: it failed.
-     */
-    noteRestoreEnd(guids: readonly string[] | null): void {
-      ownRestoreUntil = guids ? Date.now() + AFTER_ANSWER_MS : 0
-      // A colleague may have saved theirs in the same moment.
-      const drafts = () => (guids ?? []).flatMap((guid) => restored.get(guid) ?? []).filter(isStillShown)
-      lifetime.after(AFTER_ANSWER_MS, () => news.tellSaved(drafts()))
-    },
+    noteOwnRestore: restore.begin,
+    noteRestoreEnd: restore.end,
   }
 }

@@ -291,14 +291,27 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     tellWindows(cluster, state.blueprint?._meta.guid ?? '', 'edit-replaced', message)
   }
 
+  const byOf = ([, { who = SOMEBODY }]: Told): string => (who === username() ? 'You' : people.nameOf(who))
+  const lostIn = (told: readonly Told[]): string[] => told.flatMap(([, { was }]) => (was ? `“${was}”` : []))
+
+  /** Shows one notice for all these blocks. */
+  function open(told: readonly Told[], id?: string): void {
+    const [, { kind, name: first, isRest }] = told[0]!
+    const what = `“${first}”${told.length > 1 ? ` and ${told.length - 1} more` : ''}`
+    const lost = lostIn(told)
+    const text = NEWS[kind](byOf(told[0]!), what, isRest)
+    const all = lost.length ? `${text} It was: ${lost.join(', ')}` : text
+    notify({ id, text: all, tone: 'yellow', click: () => show(told.map(([guid]) => guid)) })
+  }
+
   function tell(told: readonly Told[]): void {
-    const [, { kind, who = SOMEBODY, name: first, tells, isRest }] = told[0]!
+    const [, { kind, who = SOMEBODY, tells, isRest }] = told[0]!
     if ((tells || kind === 'saved') && who === username()) return
     if (tells) tellColleague(who, tells, told)
     // This is told at each opening, as long as it is so.
     if (kind !== 'waits') unread.note(told)
     // The operator may have done it in another window, or on another device.
-    const by = who === username() ? 'You' : people.nameOf(who)
+    const by = byOf(told[0]!)
     for (const [guid, { name = '', was }] of told) {
       // Of what is held, or couldn't be put back, it is known that it was the operator's.
       const isOwn = kind === 'newer' || validation.held.has(guid)
@@ -307,13 +320,15 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
       if (isRest || kind === 'overridden') validation.dropped.push({ guid, name, by, was })
       else if (LOSSES.includes(kind)) dropChange(validation, { guid, name, by, was, text })
     }
-    const what = `“${first}”${told.length > 1 ? ` and ${told.length - 1} more` : ''}`
-    const lost = told.flatMap(([, { was }]) => (was ? `“${was}”` : []))
-    const text = [NEWS[kind](by, what, isRest), lost.length && `It was: ${lost.join(', ')}`].filter(Boolean).join(' ')
-    const isLoss = lost.length || kind === 'removed' || kind === 'gone' || kind === 'restored'
-    const isOverOnceGone = kind === 'removed'
-    const id = isLoss ? returned.noteLost(told.map(([guid, { was }]) => ({ guid, was, isOverOnceGone }))) : undefined
-    notify({ id, text, tone: 'yellow', click: () => show(told.map(([guid]) => guid)) })
+    const isLoss = lostIn(told).length || /^(?:removed|gone|restored)$/.test(kind)
+    if (!isLoss) return open(told)
+    const works = told.map(([guid, { was }]) => ({ guid, was, isOverOnceGone: kind === 'removed' }))
+    const tellAgain = (id: string, guids: readonly string[]) =>
+      open(
+        told.filter(([guid]) => guids.includes(guid)),
+        id,
+      )
+    open(told, returned.noteLost(works, tellAgain))
   }
 
   /** One notice for all blocks of which there is the same to say. */

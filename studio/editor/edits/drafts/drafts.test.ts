@@ -749,6 +749,9 @@ test('a change from elsewhere is shown, unless a change made here is still on it
   await hear('removed', 'theirs', block('a'))
   expect(valueOf('a')).toBe('mine')
   await requests[0]!.answer()
+  // Which of the two came last isn't known.
+  await pass()
+  await requests[1]!.answer()
   await hear('updated', 'mine', block('a', { value: 'old echo' }))
   expect(valueOf('a')).toBe('mine')
   await hear('updated', 'mine', block('b', { value: 'from the canvas that was here before' }))

@@ -86,6 +86,7 @@ export function createDrafts(options: DraftsOptions) {
     kept,
     late,
     left,
+    authors,
     contributors,
     news: awaited,
     isAtHome,
@@ -226,9 +227,8 @@ export function createDrafts(options: DraftsOptions) {
   /** Reads the blocks while nothing is written, and tells what others did to them unheard. */
   async function readBetweenWrites<Rows extends readonly unknown[]>(read: () => Promise<Rows>): Promise<Rows> {
     let asked: ReadonlyMap<string, Shown> = new Map()
-    const rows = await writes.betweenWrites(async (shown) => {
+    const rows = await writes.betweenWrites(toldEdits.catchUp, (shown) => {
       asked = shown
-      await toldEdits.catchUp()
       return read()
     })
     // What is lost is told by what was saved before. A draft that equals a newer save is no reset.

@@ -60,10 +60,13 @@ export interface HeardCasesOptions extends Pick<Foundation, 'blocks' | 'isReadOn
   authors: Pick<Authors, 'hasRemoved'>
   late: Pick<LateWrites, 'copiesOf' | 'hasSent'>
   writes: Pick<Writes, 'isPending' | 'isSinceReset' | 'stateOf' | 'writeOf'>
+  /** Whether the block was written after the operator had gone back to a snapshot. */
+  isSinceRestore(guid: string): boolean
 }
 
 /** Makes the function that says which case a change is. It changes nothing itself. */
-export function createHeardCases({ askedBlocks, authors, blocks, isReadOnly, late, writes }: HeardCasesOptions) {
+export function createHeardCases(options: HeardCasesOptions) {
+  const { askedBlocks, authors, blocks, isReadOnly, late, writes, isSinceRestore } = options
   /** The case of a change that was made here, or on an earlier page. Null where it is like anybody else's. */
   function caseOfOwn({ method, guid, block }: HeardChange, source: Source): HeardCase | null {
     const shown = blocks.records.get(guid)
@@ -94,8 +97,11 @@ export function createHeardCases({ askedBlocks, authors, blocks, isReadOnly, lat
     const pending = writes.stateOf(guid)
     // A refused edit gives way where its block is gone, to a reset from here, and to a snapshot that was asked for
     // here.
-    const givesWay = pending === 'held' && (!block || isOwn || source === 'own restore')
+    const isRestored = source === 'own restore' && !isSinceRestore(guid)
+    const givesWay = pending === 'held' && (!block || isOwn || isRestored)
     if (!pending || givesWay) return 'shown'
-    return block && (!isOwn || method === 'undo') ? 'joined' : 'nothing'
+    // An edit brings back what somebody else has removed, and an undo what the operator has.
+    if (!block) return blocks.records.get(guid)?.is_removed ? 'nothing' : 'outdated'
+    return !isOwn || method === 'undo' ? 'joined' : 'nothing'
   }
 }

@@ -55,8 +55,8 @@ export function createHeldBlocks(options: HeldBlocksOptions) {
       await writes.sendBulkUpdate()
     },
 
-    async resetHeldBlocks(): Promise<void> {
-      for (const guid of heldGuids(validation)) {
+    async resetHeldBlocks(isMeant = (_guid: string) => true): Promise<void> {
+      for (const guid of heldGuids(validation).filter(isMeant)) {
         const block = blocks.records.get(guid)
         if (block && (await restoreFromCore(guid))) settleWritten(validation, [block], [])
       }

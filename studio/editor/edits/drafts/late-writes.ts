@@ -1,6 +1,6 @@
 import type { BlockChange } from '../../ground/blocks'
 import type { Foundation } from '../../ground/foundation'
-import { diffFields, diffWork, isSameValue, isSameWork } from '../journal/fields'
+import { diffFields, diffWork, isSameValue, isSameWork, type FieldChange } from '../journal/fields'
 import type { Changed } from '../journal/take-back'
 import { storedBlock } from '../../model/read-block'
 import type { ActionRecord } from '../../model/records'
@@ -75,6 +75,13 @@ export function createLateWrites({ state, kept }: LateWritesOptions) {
         const edited = base && diffFields(base, copy)
         if (edited?.length === 0) return isSameBlock(copy, theirs)
         return !edited || edited.some(({ key, newValue }) => isSameValue(theirs[key], newValue))
+      }),
+
+    /** Whether one may still come that sets something else than this copy has. */
+    mayReplace: (own: Own): boolean =>
+      (expected.get(own._meta.guid)?.givenUp ?? []).some(({ base, copy }) => {
+        const isOther = ({ key, newValue }: FieldChange) => !isSameValue((own as Partial<ActionRecord>)[key], newValue)
+        return base ? diffFields(base, copy).some(isOther) : !isSameBlock(copy, own)
       }),
 
     giveUp(copy: Own, newest: Shown, since = Date.now(), base?: Base): void {

@@ -1,3 +1,4 @@
+import { NOTICE_S } from '#core/notices/notify'
 import type { BlockChange } from '../../ground/blocks'
 import type { Foundation } from '../../ground/foundation'
 import type { ActionRecord } from '../../model/records'
@@ -12,10 +13,19 @@ interface LostWork {
   readonly was?: string
   /** The notice says how to keep the block: that is over when the block has left the canvas. */
   readonly isOverOnceGone: boolean
-  readonly notice: string
+  readonly notice: LostWorkNotice
+}
+
+interface LostWorkNotice {
+  readonly id: string
+  readonly since: number
+  /** Shows the notice again, with only these blocks. */
+  tellAgain(id: string, guids: readonly string[]): void
 }
 
 export type ReturnedWorkOptions = Pick<Foundation, 'blocks' | 'hub' | 'state'> & { validation: ValidationState }
+
+const isOpen = ({ since }: LostWorkNotice): boolean => Date.now() < since + 1000 * NOTICE_S
 
 /** Whether the text stands in this copy of a block, and not in the other one. */
 export const standsOnlyIn = (copy: ActionRecord, other: ActionRecord | undefined, text: string): boolean =>
@@ -36,9 +46,15 @@ export function createReturnedWork({ blocks, hub, state, validation }: ReturnedW
 
   function takeBack(back: readonly LostWork[]): void {
     missing = missing.filter((lost) => !back.includes(lost))
-    for (const { guid, was, isOverOnceGone, notice } of back) {
-      if (!isOverOnceGone) dismissDropped(validation, guid, was)
-      if (!missing.some((lost) => lost.notice === notice)) hub.emit('notifications:close', { id: notice })
+    for (const { guid, was, isOverOnceGone } of back) if (!isOverOnceGone) dismissDropped(validation, guid, was)
+    for (const notice of new Set(back.map((lost) => lost.notice))) {
+      const rest = missing.filter((lost) => lost.notice === notice)
+      if (!rest.length) hub.emit('notifications:close', { id: notice.id })
+      else if (isOpen(notice))
+        notice.tellAgain(
+          notice.id,
+          rest.map(({ guid }) => guid),
+        )
     }
   }
 
@@ -55,10 +71,10 @@ export function createReturnedWork({ blocks, hub, state, validation }: ReturnedW
     isLost: (guid: string, text: string): boolean => missing.some((lost) => lost.guid === guid && lost.was === text),
 
     /** Answers a name for the notice that tells of it. */
-    noteLost(works: readonly Omit<LostWork, 'notice'>[]): string {
-      const notice = `lost-work-${++notices}`
+    noteLost(works: readonly Omit<LostWork, 'notice'>[], tellAgain: LostWorkNotice['tellAgain']): string {
+      const notice = { id: `lost-work-${++notices}`, since: Date.now(), tellAgain }
       missing = [...missing, ...works.map((work) => ({ ...work, notice }))]
-      return notice
+      return notice.id
     },
 
     follow(changes: readonly BlockChange[]): void {

@@ -113,9 +113,10 @@ export function createStoredCopies(
     const traced = trace(theirs, sender, givenUp)
     toldEdits.note(newestOf(guid), traced.complete, sender)
     // A late write from here is nobody else's change, and yet the cluster has it.
-    const isLate = givenUp.some(({ copy }) => !diffFields(copy, theirs).length)
-    const { complete } = isLate ? trace(theirs, sender) : traced
-    add(theirs, complete, sender, isLate)
+    const late = givenUp.findLast(({ copy }) => !diffFields(copy, theirs).length)
+    const ofLate = () => (late?.base ? joinEdits(late.base, theirs, newestOf(guid)) : trace(theirs, sender).complete)
+    const complete = late ? ofLate() : traced.complete
+    add(theirs, complete, sender, !!late)
     if (bases.has(guid)) bases.set(guid, complete)
     return traced
   }
@@ -150,6 +151,11 @@ export function createStoredCopies(
     isEmpty: (): boolean => !copies.size,
     /** The block as the cluster has it, where that was heard a moment ago. */
     copyOf: (guid: string): ActionRecord | undefined => copies.get(guid)?.at(-1)!.copy,
+    /** The same with those edits from here that its sender hadn't heard of, and is about to write back. */
+    seenCopyOf(guid: string): ActionRecord | undefined {
+      const last = copies.get(guid)?.at(-1)
+      return last && seenOf(last)
+    },
     take,
 
     /** The operator edits a block that had no pending edit. */

@@ -11,9 +11,10 @@ import { createListeners } from '../../ground/listeners'
 import { cleanForWrite, readBlock } from '../../model/read-block'
 import type { ActionRecord } from '../../model/records'
 import { findingsFromRefusal, findingsFromWriteResult } from '../../model/findings'
+import type { Authors } from './authors'
 import type { AwaitedNews } from './awaited-news'
 import type { Contributors } from './contributors'
-import type { Base, EditState, GivenUp, Own, Shown, Theirs } from './glossary'
+import type { Base, Complete, EditState, GivenUp, Own, Shown, Theirs } from './glossary'
 import { wiredGuids } from '../../model/wires'
 import { planHold } from './hold-plan'
 import { joinEdits } from './join-edits'
@@ -52,8 +53,9 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   cluster: Pick<Cluster, 'request'>
   validation: ValidationState
   kept: Pick<KeptEdits, 'edited' | 'joined' | 'sent' | 'accepted' | 'forget'>
-  late: Pick<LateWrites, 'cameAs' | 'giveUp' | 'isEmpty' | 'under'>
+  late: Pick<LateWrites, 'cameAs' | 'mayReplace' | 'giveUp' | 'isEmpty' | 'under'>
   journal: Pick<Journal, 'isAsSaved' | 'rebase' | 'savePoint'>
+  authors: Pick<Authors, 'hadRemoved' | 'hasSetSince'>
   contributors: Pick<Contributors, 'noteAccepted' | 'noteJoined' | 'noteUndone'>
   left: Pick<LeftWork, 'noteAccepted'>
   news: AwaitedNews
@@ -73,7 +75,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
 export function createWrites(options: WritesOptions) {
   const { blocks, cluster, components, isReadOnly, username, validation, kept, late, left, journal, news, isAtHome } =
     options
-  const { contributors, isConnected, shapes, toldEdits } = options
+  const { authors, contributors, isConnected, shapes, toldEdits } = options
   /** Copies, not guids: they are written even when their canvas is closed by then. */
   const waiting = new Map<string, Own>()
   /** The blocks of the write that has no answer yet, with what others did to them since. */
@@ -86,6 +88,8 @@ export function createWrites(options: WritesOptions) {
   const held = new Map<string, Own>()
   /** Settles with the newest write. */
   let last: Promise<void> = Promise.resolve()
+  /** Settles once the pending edits have taken in what was read last. */
+  let joining = last
   let pause: ReturnType<typeof setTimeout> | undefined
   let retry: ReturnType<typeof setTimeout> | undefined
   let retryPause = RETRY_MS
@@ -280,15 +284,18 @@ export function createWrites(options: WritesOptions) {
     return [...(plan.merged ?? plan.resend)]
   }
 
+  /** The cluster has the same, and no write that is on its way there takes it away again. */
   function isAsStored(own: Own): boolean {
-    const copy = stored.copyOf(own._meta.guid)
-    return copy !== undefined && isSameBlock(own, copy)
+    const { guid } = own._meta
+    const copies = [stored.copyOf(guid), stored.seenCopyOf(guid)]
+    return copies.every((copy) => copy !== undefined && isSameBlock(own, copy)) && !late.mayReplace(own)
   }
 
   /** The same, or others have removed the block, which only the refused edit had kept. */
   function isLeftToOthers(own: Own): boolean {
     const copy = stored.copyOf(own._meta.guid)
-    const isRemovedByOthers = copy?.is_removed && copy.modified_user !== username()
+    const isRemovedByOthers =
+      copy?.is_removed && copy.modified_user !== username() && !authors.hadRemoved(own._meta.guid)
     return isAsStored(isRemovedByOthers ? { ...own, is_removed: true } : own)
   }
 
@@ -303,10 +310,16 @@ export function createWrites(options: WritesOptions) {
     const shown = settled.flatMap((guid) => blocks.records.get(guid) ?? [])
     blocks.put(shown.map(asTheirs))
     for (const guid of settled) {
-      contributors.noteUndone(guid)
+      if (!hasOwnValues(guid)) contributors.noteUndone(guid)
       stored.end(guid)
       news.end(guid)
     }
+  }
+
+  /** A colleague may have written the operator's edit along, and the refused one only set the same again. */
+  function hasOwnValues(guid: string): boolean {
+    const [saved, shown] = [journal.savePoint.savedCopy(guid), blocks.records.get(guid)]
+    return saved !== undefined && shown !== undefined && authors.hasSetSince(saved, shown)
   }
 
   /** The block that is as others have written it, with their name, or removed by them. */
@@ -349,7 +362,7 @@ export function createWrites(options: WritesOptions) {
    * The base of an edit that takes back what a write without an answer had set. Their copy may hold that, since the
    * cluster has carried the write out.
    */
-  function withTakenBack(base: Base, own: Own, theirs: Theirs, givenUp: readonly GivenUp[]): Base {
+  function withTakenBack(base: Base, own: Own, theirs: Complete, givenUp: readonly GivenUp[]): Base {
     const set = givenUp.flatMap(({ base: before, copy }) => (before ? diffFields(before, copy) : []))
     const isTakenBack = ({ key, newValue }: FieldChange) =>
       isSameValue(own[key], base[key]) &&
@@ -378,7 +391,7 @@ export function createWrites(options: WritesOptions) {
     const own = newestOf(guid)
     if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, complete))
     if (!own) return journal.rebase({ base: theirBase, theirs })
-    const begun = withTakenBack(base, own, theirs, givenUp)
+    const begun = withTakenBack(base, own, complete, givenUp)
     const joined = signed(components.rebuilt(joinEdits(begun, own, complete), theirs), own.modified_user)
     journal.rebase({ base: theirBase, theirs, own, joined })
     const { modified_user: who } = theirs
@@ -529,6 +542,8 @@ export function createWrites(options: WritesOptions) {
     /** Changes that would be lost if the window closed now. */
     hasUnsent: (): boolean => waiting.size + sent.size > 0,
 
+    /** The number of the newest write of all. */
+    newest: (): number => writeSeq,
     /** The newest write with the block. Another number than before: this window has written the block since. */
     writeOf: (guid: string): number | undefined => writeOf.get(guid),
 
@@ -547,7 +562,7 @@ export function createWrites(options: WritesOptions) {
     },
     joinPending,
     /** Ends once pending edits have taken in what was read just now. */
-    whenJoined: (): Promise<void> => last,
+    whenJoined: (): Promise<void> => joining,
     /** These blocks are gone, and with them what was refused here: to remove them. */
     noteGone: (gone: readonly ActionRecord[]): void =>
       settleUndone(gone.filter(({ _meta, is_removed }) => is_removed && validation.held.has(_meta.guid))),
@@ -596,13 +611,15 @@ export function createWrites(options: WritesOptions) {
 
     /**
      * Reads the blocks while nothing is written. Others may have changed them unheard, and an edit of an old copy would
-     * undo that. `read` gets what is on the canvas by then.
+     * undo that. `read` gets what is on the canvas after `prepare`.
      */
     betweenWrites<Rows extends readonly unknown[]>(
+      prepare: () => Promise<void>,
       read: (shown: ReadonlyMap<string, Shown>) => Promise<Rows>,
     ): Promise<Rows> {
       let shown: ReadonlyMap<string, Shown> = new Map()
       const reading = last.then(async () => {
+        await prepare()
         shown = new Map(blocks.records)
         const rows = await read(shown)
         isBehind = false
@@ -610,7 +627,7 @@ export function createWrites(options: WritesOptions) {
         noteUnheard(rows, shown)
         return rows
       })
-      last = patiently(reading).then(
+      last = joining = patiently(reading).then(
         (rows) => joinRead(rows, shown),
         (error) => void (isBehind ||= !isNoAnswer(error)),
       )
@@ -621,10 +638,13 @@ export function createWrites(options: WritesOptions) {
 
 export type Writes = ReturnType<typeof createWrites>
 
-/** Stands for a block that the cluster no longer has: its removal was saved, and took its wires off all others. */
+/**
+ * Stands for a block that the cluster no longer has: its removal was saved, and took its wires off all others. The
+ * operator may have undone their own in that moment.
+ */
 const asGone = (copy: ActionRecord): ActionRecord => ({
   ...copy,
-  modified_user: undefined,
+  modified_user: copy.is_removed ? copy.modified_user : undefined,
   is_removed: true,
   in_pins: [],
   out_pins: [],

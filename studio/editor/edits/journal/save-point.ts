@@ -70,6 +70,9 @@ export function createSavePoint() {
     /** Notes the saved state of a block that has been changed again since. */
     put: (block: ActionRecord): void => noteSaved(block),
 
+    /** The block isn't saved any longer, though an edit keeps it on the canvas. */
+    forget: (guid: string): void => void seen.delete(guid),
+
     /** Whether a block equals its saved state, as after an edit that was undone by hand. */
     isAsSaved(block: ActionRecord): boolean {
       const saved = savedCopy(block._meta.guid)

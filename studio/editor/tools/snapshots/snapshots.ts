@@ -118,10 +118,10 @@ export function createSnapshots({ cluster, hub, isReadOnly, notify, panels, stat
       hub.emit('bp:restore:started')
       const path = `blueprints/snapshot/${encodeURIComponent(guid)}/restore`
       const result = await cluster.request<Record<string, object>>('POST', path, { body: { confirm: true } })
-      hub.emit('bp:restore:ended', listOf(result?.restored).map(textOf))
-      const [restored, recreated, removed, failed] = ['restored', 'recreated', 'removed', 'failed'].map(
-        (name) => Object.keys(result?.[name] ?? {}).length,
-      )
+      const changed = ['restored', 'recreated', 'removed'].map((name) => listOf(result?.[name]).map(textOf))
+      hub.emit('bp:restore:ended', changed.flat())
+      const [restored, recreated, removed] = changed.map(({ length }) => length)
+      const failed = Object.keys(result?.failed ?? {}).length
       const summary = `${restored} restored, ${recreated} recreated, ${removed} removed`
       const text = failed ? `${summary}, ${failed} FAILED` : summary
       notify({ title: 'Snapshot restored', text, tone: failed ? 'yellow' : 'green', seconds: SHOWN_S })

@@ -177,7 +177,8 @@ test('a text of mine that a colleague has replaced and given back while the past
   const replaced = ['b', 'c'].map((guid) => ({ guid, was: guid === 'b' ? 'mine' : 'older' }))
   drafts.broadcastReplaced({ message: { to: 'me', username: 'ines', kind: 'overridden', blocks: replaced } })
   await closeTimeline()
-  expect([notices.length, drafts.validation.dropped]).toMatchObject([1, [{ guid: 'c', was: 'older' }]])
+  const notice = 'ines replaced what you had changed in “value_default” meanwhile. It was: “older”'
+  expect([notices.at(-1), drafts.validation.dropped]).toMatchObject([notice, [{ guid: 'c', was: 'older' }]])
 })
 
 test('tells of a block that a colleague has removed with a wire of mine', async () => {
