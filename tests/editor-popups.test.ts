@@ -86,6 +86,15 @@ it('Escape closes the menu of a block that was clicked, and leaves the keys to t
   expect(await hasFocus(block)).toBe(false)
 })
 
+it('Escape closes the list of old blocks, also after a press on its text', async () => {
+  const chip = page.getByRole('button', { name: /need.? updating/ })
+  const list = page.getByRole('dialog', { name: 'Blocks Kelm refused or would refuse' })
+  await chip.click()
+  await list.locator('footer').click()
+  await page.keyboard.press('Escape')
+  await list.waitFor({ state: 'detached', timeout: 5000 })
+})
+
 it('an open popup has the keyboard back when its row is pressed again', async () => {
   const block = await goTo('storage')
   const search = page.getByRole('dialog', { name: 'Select Storage' }).getByRole('combobox')
