@@ -52,13 +52,27 @@ test.each([
   await expect.poll(findCovered).toEqual([])
 })
 
-test('"Undo" can be pressed beside the side menu, too', async () => {
+async function showChange(): Promise<void> {
   await show(`blueprints/view/${await cluster.guidOf('Order intake')}`, '.bp-minimap canvas')
   await page.waitForFunction(holdEditor)
   await page.evaluate(() => {
     const { blocks, drafts } = window.editor
     drafts.updateActionWithData({ ...[...blocks.records.values()][0]!, label: 'Changed' })
   })
+}
+
+test('the bar with "Save" stands beside the map, not on it', async () => {
+  await showChange()
+  await setPanel(PANEL + 20)
+  const edge = (selector: string, side: 'left' | 'right') =>
+    page.locator(selector).evaluate((bar, side) => bar.getBoundingClientRect()[side], side)
+  const gap = async () => (await edge('.bp-minimap', 'left')) - (await edge('.editor-foot', 'right'))
+  await page.getByRole('button', { name: '1 change' }).waitFor()
+  await expect.poll(gap, { timeout: 5000 }).toBeGreaterThan(0)
+})
+
+test('"Undo" can be pressed beside the side menu, too', async () => {
+  await showChange()
   await page.getByRole('button', { name: 'Menu', exact: true }).click()
   await setPanel(PANEL + 100)
   // Once the menu has slid in
