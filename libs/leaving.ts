@@ -6,7 +6,7 @@ export const LEAVING = {
   },
   refused: {
     title: 'Some changes on this canvas were not saved',
-    text: 'Kelm refused some blocks, and their changes are held in this window. Leaving now loses them.',
+    text: 'Kelm refused some blocks. Their changes are kept on this device, and are back when you open this blueprint again.',
   },
   unsent: {
     title: 'Your last changes have not reached the cluster',

@@ -1,5 +1,6 @@
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { editBlock, holdEditor } from './support/operator'
 import { cleanUp, newDataDir, ownAddress, startCluster, startStudio } from './support/studio'
 
 // The editor in a real desktop window, where it is a frame: browsers treat frames differently from pages.
@@ -44,6 +45,32 @@ it('a new blueprint is made in a window of its own without a question', async ()
   const beside = await studio.frame('/blueprints/view/')
   await beside.getByRole('dialog', { name: 'Lets name this blueprint' }).waitFor()
   await beside.page().close()
+})
+
+it('a refused change is back once the page is loaded again, and the question before says so', async () => {
+  await cluster.control('fail', {
+    method: 'PUT',
+    path: 'blueprintactions/bulkunsaved',
+    code: 'VALIDATION_FAILED',
+    fields: { items: [{ index: 0, errors: [{ code: 'invalid_pin' }] }] },
+  })
+  const page = await studio.open(cluster, `blueprints/view/${await cluster.guidOf('Order intake')}`)
+  await page.waitForFunction(holdEditor)
+  const guid = await page.evaluate(() => [...window.editor.blocks.records.keys()][0]!)
+  await page.evaluate(editBlock, { guid, fields: { label: 'Refused' } })
+  await expect.poll(() => page.evaluate(() => window.editor.drafts.validation.held.size)).toBe(1)
+
+  await page.press('body', 'F5')
+  const shell = page.parentFrame()!
+  await shell.getByText('are back when you open this blueprint again').waitFor({ timeout: 10_000 })
+  await shell.getByText('Leave', { exact: true }).click()
+  // The next page has no editor in hand yet.
+  await page.waitForFunction(() => !window.editor)
+  await page.waitForFunction(holdEditor)
+  const shown = () => page.evaluate((guid) => window.editor.blocks.records.get(guid)!.label, guid)
+  await expect.poll(shown).toBe('Refused')
+  await cluster.control('calm')
+  await page.page().close()
 })
 
 it('a blueprint is edited, saved and closed, and opens again without its cluster', { timeout: 120_000 }, async () => {

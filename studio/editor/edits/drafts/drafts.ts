@@ -188,11 +188,11 @@ export function createDrafts(options: DraftsOptions) {
     event.returnValue = reason
   }
   function reasonToStay(): LeavingReason | undefined {
-    if (isOpen && refusedGuids(validation).length) return 'refused'
-    // Held for no fault of theirs: they come back when the cluster takes them.
+    // What is held, refused or not, comes back with the next visit where this device could keep it.
     const isLosingHeld = isOpen && validation.held.size > 0 && !kept.isKept()
     // Of many new blocks the wires would be missing, too.
     if (isLosingHeld || isLosing() || askedBlocks.isAskingMany()) return 'unsent'
+    if (isOpen && refusedGuids(validation).length) return 'refused'
     return isOpen && state.isSwitching ? 'switching' : undefined
   }
   /** Some edits are in this window only, and go with it. */
