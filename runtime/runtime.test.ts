@@ -362,6 +362,38 @@ test('unsaved work keeps a window open, and a quit that it refuses stops nothing
   off()
 })
 
+test.each([
+  ['by a link', "location.href = '/a/next'", '/a/next'],
+  ['back to another document', 'history.back()', '/a/first'],
+  [
+    'back, while a script leads elsewhere',
+    "history.back(); setTimeout(() => (location.href = '/a/next'), 50)",
+    '/a/first',
+  ],
+])('whoever agrees to leave goes where they wanted to go: %s', async (_, go, there) => {
+  const unload = () => new Promise<'leave'>((resolve) => setTimeout(() => resolve('leave'), 300))
+  const unsaved = `<input><script>addEventListener('beforeunload', (event) => event.preventDefault())</script>`
+  const window = await open('/a/first', { unload }, { '/a/unsaved': unsaved })
+  await (await look.frame('/a/first')).evaluate(() => void (location.href = '/a/unsaved'))
+  const page = await look.frame('/a/unsaved')
+  await page.click('input')
+  await page.evaluate(`{ ${go} }`)
+  await soon(() => expect([window.destroyed, window.page.url()]).toEqual([false, STUDIO + there]))
+})
+
+test('a window that was to go elsewhere, and stayed, closes when it is closed', async () => {
+  const unload = vi.fn<NonNullable<PagePolicy['unload']>>(async () => 'leave').mockResolvedValueOnce('stay')
+  const unsaved = `<input><script>addEventListener('beforeunload', (event) => event.preventDefault())</script>`
+  const window = await open('/a/unsaved', { unload }, { '/a/unsaved': unsaved })
+  const page = await look.frame('/a/unsaved')
+  await page.click('input')
+  await page.evaluate("{ location.href = '/a/next' }")
+  await soon(() => expect(unload).toHaveBeenCalledOnce())
+  // As by the button of the window's frame
+  await page.page().close({ runBeforeUnload: true })
+  await soon(() => expect(window.destroyed).toBe(true))
+})
+
 test('pages open studio windows of their own, and every other address outside', async () => {
   const outside: string[] = []
   const left: string[] = []

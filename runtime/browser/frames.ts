@@ -146,7 +146,11 @@ export function createFrames({ browser, session, forget }: Connection, { binding
       events.emit('navigated', { frame: frameId, url, inPlace: true, unreachable: false })
     })
     on('Page.frameRequestedNavigation', ({ frameId, url }) => events.emit('asked', { frame: frameId, url }))
-    on('Page.frameStartedNavigating', ({ frameId }) => events.emit('started', { frame: frameId }))
+    on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+      // A way through the history is announced by this alone, before the page is asked whether it may go.
+      if (navigationType === 'historyDifferentDocument') events.emit('asked', { frame: frameId, url })
+      else events.emit('started', { frame: frameId })
+    })
     on('Page.loadEventFired', () => events.emit('loaded', { host }))
     on('Page.javascriptDialogOpening', (dialog) => events.emit('dialog', { host, dialog }))
     on('Fetch.requestPaused', (request) => events.emit('request', { host, request }))

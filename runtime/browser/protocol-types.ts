@@ -77,7 +77,7 @@ export interface Events {
     frame: { id: string; parentId?: string; url: string; urlFragment?: string; unreachableUrl?: string }
   }
   'Page.frameRequestedNavigation': { frameId: string; url: string }
-  'Page.frameStartedNavigating': { frameId: string }
+  'Page.frameStartedNavigating': { frameId: string; url: string; navigationType: string }
   'Page.javascriptDialogOpening': PageDialog
   'Page.loadEventFired': void
   'Page.navigatedWithinDocument': { frameId: string; url: string }

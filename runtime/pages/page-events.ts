@@ -79,13 +79,15 @@ export function watchPages({
     const window = windows.byHost(host)
     if (!page || page.leaving) return answer(host, true)
     if (!page.rules.unload) return headless && answer(host, false)
+    const { asked } = page
+    page.asked = null
     // The browser's own question goes away at once; ours says what is at stake.
     answer(host, false)
     if (!(await page.mayLose())) return
+    // The operator has agreed to the way that was asked about first, not to one that a script took meanwhile.
+    const isLed = page.leaving
     page.leaving = true
-    const { asked } = page
-    page.asked = null
     if (asked === null) await window?.close()
-    else await frames.evaluate(frameId, '', `location.href = ${JSON.stringify(asked)}`)
+    else if (!isLed) await frames.evaluate(frameId, '', `location.href = ${JSON.stringify(asked)}`)
   }
 }
