@@ -362,6 +362,25 @@ test('unsaved work keeps a window open, and a quit that it refuses stops nothing
   off()
 })
 
+test('a page that goes back in its history without a new title keeps the one that its window shows', async () => {
+  await open('/a/list', {}, { '/a/list': '<title>List</title>' })
+  const page = await look.frame('/a/list')
+  const tab = await page.page().context().newCDPSession(page.page())
+  const shown = async () => (await tab.send('Target.getTargetInfo')).targetInfo.title
+  await soon(async () => expect(await shown()).toBe('List'))
+  await page.evaluate(() => {
+    history.pushState(null, '', '/a/flow')
+    document.title = 'Flow'
+  })
+  await soon(async () => expect(await shown()).toBe('Flow'))
+  await page.evaluate(() => {
+    const gone = new Promise((resolve) => addEventListener('popstate', resolve))
+    history.back()
+    return gone
+  })
+  await soon(async () => expect(await shown()).toBe('Flow'))
+})
+
 test.each([
   ['by a link', "location.href = '/a/next'", '/a/next'],
   ['back to another document', 'history.back()', '/a/first'],

@@ -148,6 +148,8 @@ function guard(binding: string, nameOf: typeof keyName, menuFor: typeof fieldMen
     const all = { childList: true, subtree: true, characterData: true }
     // Pictures and the like have no head.
     if (document.head) new MutationObserver(say).observe(document.head, all)
+    // On the way back the browser shows the title of an earlier page, though this one may stay.
+    addEventListener('popstate', say)
     say()
   }
   addEventListener('DOMContentLoaded', () => {

@@ -365,7 +365,11 @@ export function createWindow({
       })
     },
 
-    retitle: (title) => tellShell(`document.title = ${JSON.stringify(title || (options.title ?? 'Kelm Studio'))}`),
+    retitle(title) {
+      const text = JSON.stringify(title || (options.title ?? 'Kelm Studio'))
+      // The browser takes no notice of a title that the shell page has already.
+      tellShell(`document.title = ''; document.title = ${text}`)
+    },
     add(page, style) {
       pages.set(page, style)
       page.stage = stageOf(page)
