@@ -20,6 +20,10 @@ export const LEAVING = {
     title: 'Your last save has failed',
     text: 'Your changes are kept, but they stay unsaved if you leave now.',
   },
+  resetting: {
+    title: 'Your reset is not done yet',
+    text: 'Kelm has not answered. If you leave now, your changes may stay as they are.',
+  },
   switching: {
     title: 'This blueprint is still being switched',
     text: 'The blocks that start it follow as soon as the cluster answers. If you leave now, their change stays unsaved.',

@@ -325,14 +325,26 @@ test('a paste that ends after the page was left can be undone at the next visit'
   expect(second.block(made!._meta.guid).is_removed).toBe(true)
 })
 
+/** The reason that the page gives for staying. */
+function reason(): string {
+  const event = Object.defineProperty(new Event('beforeunload'), 'returnValue', { value: '', writable: true })
+  window.dispatchEvent(event)
+  return String(event.returnValue)
+}
+
+test('closing the window asks while a reset waits for an earlier edit, until it is done', async () => {
+  const { edit, guids, history, own } = await openEditor('demo')
+  edit(guids[0]!, { label: 'slow' })
+  await play(server.url, 'fail', { method: 'PUT', path: 'blueprintactions/bulkunsaved', delay: 60_000, times: 1 })
+  const resetting = history.reset()
+  expect(reason()).toBe('resetting')
+  await play(server.url, 'release')
+  await resetting
+  expect([reason(), own()]).toEqual(['', []])
+})
+
 test('closing the window asks while a save waits for the connection, until it is done', async () => {
   const { drafts, edit, guids, history, hub } = await openEditor('demo')
-  /** The reason that the page gives for staying. */
-  function reason(): string {
-    const event = Object.defineProperty(new Event('beforeunload'), 'returnValue', { value: '', writable: true })
-    window.dispatchEvent(event)
-    return String(event.returnValue)
-  }
   edit(guids[0]!, { label: 'waits' })
   await drafts.drain()
   hub.emit('connection:state', 'closed')

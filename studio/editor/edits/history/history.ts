@@ -30,10 +30,17 @@ export function createHistory(options: HistoryOptions) {
   const { reset, resettingActions } = createReset({ ...options, changes })
   lifetime.own(drafts.onSwitched(saveOnly))
 
+  function reasonToStay(): LeavingReason | undefined {
+    // A reset goes only after earlier edits, and not at all if the page ends before that.
+    if (resettingActions.value) return 'resetting'
+    if (isHeldUp()) return savingActions.value ? 'saving' : 'unsaved'
+    return undefined
+  }
   function beforeUnload(event: BeforeUnloadEvent): void {
-    if (!isHeldUp() || event.defaultPrevented) return
+    const reason = reasonToStay()
+    if (!reason || event.defaultPrevented) return
     event.preventDefault()
-    event.returnValue = (savingActions.value ? 'saving' : 'unsaved') satisfies LeavingReason
+    event.returnValue = reason
   }
   lifetime.listen(window, 'beforeunload', beforeUnload)
 
