@@ -79,11 +79,13 @@ async function crash(): Promise<void> {
 }
 
 /** A colleague has written the block, or reset it. */
-const hear = ({ drafts }: Awaited<ReturnType<typeof open>>, block: ActionRecord, method = 'updated'): Promise<void> =>
-  drafts.broadcastUnsavedBulk({
-    websocket_id: 'theirs',
-    message: [{ method, data: { ...block, blueprint_guid: 'bp' } }],
-  })
+const hear = (
+  { drafts }: Awaited<ReturnType<typeof open>>,
+  block: ActionRecord,
+  method = 'updated',
+  websocket_id = 'theirs',
+): Promise<void> =>
+  drafts.broadcastUnsavedBulk({ websocket_id, message: [{ method, data: { ...block, blueprint_guid: 'bp' } }] })
 
 async function keptTexts(): Promise<number> {
   const db = await openDB(`kelm-typed-texts-${host}`)
@@ -405,6 +407,18 @@ test.each([
   await vi.advanceTimersByTimeAsync(READ_MS)
   await crash()
   expect((await open([a])).notices).toEqual([])
+})
+
+test('that a colleague has saved own work is told once, also where the page ends at once', async () => {
+  const first = await open([a])
+  first.drafts.updateActionWithData(draft)
+  await first.drafts.drain()
+  await hear(first, { ...draft, modified_user: 'ines' })
+  const saved = { ...draft, modified_user: undefined }
+  await hear(first, saved, 'updated', 'system')
+  await vi.waitFor(() => expect(first.notices).toEqual([expect.stringContaining('saved “Orders”')]))
+  await crash()
+  expect((await open([saved])).notices).toEqual([])
 })
 
 test('a reset without a connection, of which the page was not sure before it ended, is told by the next one', async () => {

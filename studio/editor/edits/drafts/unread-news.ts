@@ -15,6 +15,9 @@ type Told = readonly [guid: string, news: News]
 /** So long a notice stands before it counts as read. */
 export const READ_MS = 5000
 
+/** That a colleague has saved the operator's work costs nothing, and is told once. */
+const isToldAgain = ([, { kind, was }]: Told): boolean => kind !== 'saved' || Boolean(was)
+
 /** Remembers what the operator hasn't had the time to read, as the page may end before: the next one tells it again. */
 export function createUnreadNews({ state, username, lifetime, returned }: UnreadNewsOptions) {
   /** Of each block the newest. */
@@ -37,7 +40,7 @@ export function createUnreadNews({ state, username, lifetime, returned }: Unread
   function remember(): void {
     left ??= recall()
     try {
-      localStorage.setItem(key(), JSON.stringify([...left, ...unread]))
+      localStorage.setItem(key(), JSON.stringify([...left, ...unread].filter(isToldAgain)))
     } catch {
       // Without room on this device the next page doesn't know it.
     }
