@@ -45,6 +45,12 @@ export function judge(log: readonly Entry[], heard: readonly Heard[], last: Fiel
     const isAbout = ({ text, dropped = [] }: Heard) =>
       text.includes(`“${after}”`) || dropped.some((one) => one.guid === guid || after?.startsWith(one.guid))
     if (heard.some((one) => one.who === who && one.time >= time && isAbout(one))) return []
+    // Of a removed block its author hears that, and no texts.
+    const gone = heard.filter(
+      (one) => one.who === who && one.guid === guid && /-> (?:removed|undefined)/.test(one.text),
+    )
+    const isAboutRemoval = (one: Heard) => one.who === who && !one.guid && / removed “/.test(one.text)
+    if (gone.some(({ time }) => heard.some((one) => isAboutRemoval(one) && Math.abs(one.time - time) < 100))) return []
     // What was done before an earlier page ended is known from the drafts alone.
     const isRestored = since.some(({ kind }) => kind === 'restore')
     if (isRestored && since.some((one) => one.who === who && /reload|crash/.test(one.kind))) return []

@@ -3,7 +3,7 @@ import { Logger } from '#core/events/logger'
 import { isObject } from '#libs/values'
 import { shallowRef } from 'vue'
 import type { Foundation } from '../../ground/foundation'
-import { isIn, isSameWork, type FieldChange } from '../journal/fields'
+import { isIn, isSameValue, isSameWork, type FieldChange } from '../journal/fields'
 import type { Journal } from '../journal/journal'
 import type { Lifetime } from '#core/events/lifetime'
 import { typesOf } from '../../model/component-blocks'
@@ -21,7 +21,7 @@ import type { Base, Shown, Source, Theirs } from './glossary'
 import { createHeardCases, readChange, type HeardChange } from './heard-changes'
 import type { HalfWires } from './half-wires'
 import type { HeldBlocks } from './held-blocks'
-import { joinEdits } from './join-edits'
+import { joinEdits, setValues } from './join-edits'
 import { isSameBlock, LATE_MS, type LateWrites } from './late-writes'
 import type { LeftWork } from './left-work'
 import type { LostTexts } from './lost-texts'
@@ -128,6 +128,11 @@ export function createBroadcasts(options: BroadcastsOptions) {
   const ended = new Map<unknown, ReadonlyMap<string, ActionRecord>>()
   /** The canvas as it was when the connection was lost, without what is known to be still like that. */
   let behind: ReadonlyMap<string, Shown> = new Map()
+  /**
+   * Copies over which edits from here were put back, by block. If the same comes again, its window puts that back too:
+   * the first to notice gives in, or both would go on for good.
+   */
+  const writtenOver = new Map<string, Theirs>()
   /** Copies of which the operator has heard that their work in them is lost: a second reading may find the same. */
   const toldOf = new WeakSet<Shown>()
   /** Late writes that have cost the operator something, by block, until the cluster has another copy of it. */
@@ -177,6 +182,14 @@ export function createBroadcasts(options: BroadcastsOptions) {
     const [saved, shown] = [journal.savePoint.savedCopy(guid), blocks.records.get(guid)]
     return !authors.hasOnlyRemoved(guid) || (!!saved && !!shown && authors.hasSetSince(saved, shown))
   }
+  /** The same for a block that is about to take in what others did: that may end the draft, and with it what is known. */
+  function knownBefore(shown: Shown) {
+    const known = knownOf(shown._meta.guid)
+    const own = setValues(undefined, shown).filter(known.isOwn)
+    const isOwn = ({ key, newValue }: FieldChange) =>
+      own.some((value) => value.key === key && isSameValue(value.newValue, newValue))
+    return { ...known, isOwn }
+  }
   const foreignChange = ({ method, guid }: HeardChange, source: Source): ForeignChange => ({
     method,
     isSystem: isFromCluster(source),
@@ -225,7 +238,8 @@ export function createBroadcasts(options: BroadcastsOptions) {
   function joinPending(change: HeardChange, source: Source, writer: unknown): News | null {
     const { guid } = change
     const block = change.block!
-    const [foreign, shown, stored] = [foreignChange(change, source), blocks.records.get(guid), writes.storedCopy(guid)]
+    const [shown, stored] = [blocks.records.get(guid), writes.storedCopy(guid)]
+    const foreign = { ...foreignChange(change, source), ...(shown && knownBefore(shown)) }
     writes.joinPending(block, writer)
     if (!shown || !canBeNews(source)) return null
     const found = newsOfRest(block, (next) => newsOf(foreign, shown, next))
@@ -235,7 +249,12 @@ export function createBroadcasts(options: BroadcastsOptions) {
   /** The same for what was read after a lost connection, and comes into the pending edits in a moment. */
   async function tellOfRest(read: ReadonlyMap<string, Theirs>): Promise<void> {
     const pending = [...blocks.records].filter(([guid]) => writes.isPending(guid))
-    const shownBefore = pending.map(([guid, shown]) => ({ guid, shown, theirs: read.get(guid), known: knownOf(guid) }))
+    const shownBefore = pending.map(([guid, shown]) => ({
+      guid,
+      shown,
+      theirs: read.get(guid),
+      known: knownBefore(shown),
+    }))
     await writes.whenJoined()
     const told = shownBefore.map(({ guid, shown, theirs, known }) => {
       const newsOfNext = (next: Theirs | null) => newsOfUnheard(known, shown, next)
@@ -383,7 +402,14 @@ export function createBroadcasts(options: BroadcastsOptions) {
   /** That is no edit: what others do to these blocks meanwhile counts. */
   function putBack(changes: readonly { before: Theirs; after: ActionRecord }[]): void {
     if (!changes.length || !mayEdit()) return
-    const signed = changes.map(({ before, after }) => ({
+    const again = changes.filter(({ before }) => {
+      const earlier = writtenOver.get(before._meta.guid)
+      return earlier && isSameBlock(earlier, before)
+    })
+    blocks.put(again.map(({ before }) => before))
+    const first = changes.filter((change) => !again.includes(change))
+    for (const { before } of first) writtenOver.set(before._meta.guid, before)
+    const signed = first.map(({ before, after }) => ({
       before,
       after: options.signed(components.rebuilt(after, before)),
     }))

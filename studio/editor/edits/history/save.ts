@@ -170,7 +170,8 @@ export function createSave(options: SaveOptions) {
       // The cluster's broadcast of the save came first, and the block is settled.
       if (!current?.modified_user) continue
       const { modified_user: _user, is_created: _created, is_removed, ...saved } = block
-      if (current !== block) journal.savePoint.put(saved)
+      if (current !== block && is_removed) journal.savePoint.forget(guid)
+      else if (current !== block) journal.savePoint.put(saved)
       else if (is_removed) removed.push(guid)
       else settled.push(saved)
     }
