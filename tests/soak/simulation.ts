@@ -9,23 +9,26 @@ import { brokenWires } from '../support/pictures'
 import { createTrouble } from '../support/trouble'
 import { fieldsOf } from './deeds'
 import { differing, findingsOf, judge, noteNews, type Entry, type Fault, type Heard } from './judge'
+import { times } from './kinds'
 import { simulatedSocket } from './simulated-socket'
 import type { openWindow } from './simulated-window'
 
 const DEEDS = 25
 const KINDS = [
-  ...'title text undo '.repeat(15).split(' '),
-  ...'move wire redo '.repeat(5).split(' '),
-  ...'save unwire remove add '.repeat(3).split(' '),
-  ...'reset timeline timeline restore'.split(' '),
-].filter(Boolean)
+  ...times(15, 'title text undo'),
+  ...times(5, 'move wire redo'),
+  ...times(3, 'save unwire remove add'),
+  ...times(2, 'timeline'),
+  'reset',
+  'restore',
+]
 
 const rest = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 /**
- * Three people edit the same few texts at random, without a browser and in a time of their own, which passes as quickly
- * as the computer can. The same seed is the same session. What is drawn, typed in fields, added, removed, wired or loaded
- * again can't be seen here: `three-windows.ts` has that.
+ * Three people edit the same few blocks at random, without a browser and in a time of their own, which passes as quickly
+ * as the computer can. The same seed is the same session. What is drawn, typed in fields or loaded again can't be seen
+ * here: `three-windows.ts` has that.
  */
 export async function createSimulation() {
   const openings: [who: string, open: typeof openWindow][] = []

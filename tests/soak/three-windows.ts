@@ -5,11 +5,11 @@ import { partFrom } from '../support/operator'
 import { brokenWires } from '../support/pictures'
 import { act, fieldsOf, listen, type Done, type News } from './deeds'
 import { differing, findingsOf, judge, noteNews, type Entry, type Fault, type Heard } from './judge'
+import { times } from './kinds'
 
 const editors = useEditors()
 
 const DEEDS = 40
-const times = (count: number, kinds: string) => Array<string[]>(count).fill(kinds.split(' ')).flat()
 const KINDS = [
   ...times(30, 'title type move wire undo'),
   ...times(12, 'unwire remove add paste redo save'),
