@@ -48,6 +48,7 @@ export type BroadcastsOptions = Pick<
     | 'lostTo'
     | 'newest'
     | 'noteGone'
+    | 'noteRemoved'
     | 'noteTold'
     | 'queueChanges'
     | 'stateOf'
@@ -308,6 +309,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
       const writer = isFromCluster(source) || method === 'undo' ? undefined : sender
       noteAuthor(block?.modified_user, source)
       writes.noteTold(guid, block, sender === cluster.websocket_id)
+      if (method === 'removed') writes.noteRemoved(guid)
       const heard = caseOf(change, source)
       const lateCopy = lostToLate.get(guid)
       if (lateCopy && (method === 'undo' || !block || !isSameBlock(block, lateCopy))) lostToLate.delete(guid)

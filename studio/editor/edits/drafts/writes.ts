@@ -561,6 +561,17 @@ export function createWrites(options: WritesOptions) {
       }
     },
     joinPending,
+    /** The cluster no longer has the block. An edit on its way there brings it back, unless that was undone. */
+    noteRemoved(guid: string): void {
+      const [base, own] = [stored.baseOf(guid), waiting.get(guid) ?? sent.get(guid)]
+      if (!base || !own) return
+      const isUndone = !sent.has(guid) && !toldEdits.isUnanswered(guid) && !diffFields(base, own).length
+      if (!isUndone) return void stored.take(asGone(base), undefined)
+      waiting.delete(guid)
+      kept.forget([guid])
+      stored.end(guid)
+      news.end(guid)
+    },
     /** Ends once pending edits have taken in what was read just now. */
     whenJoined: (): Promise<void> => joining,
     /** These blocks are gone, and with them what was refused here: to remove them. */
