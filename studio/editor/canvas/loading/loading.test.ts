@@ -496,10 +496,15 @@ test('a page that was left while it loaded does nothing more', async () => {
   expect(page.view.storePosition).not.toHaveBeenCalled()
 })
 
-test('what has changed here while the question had to wait is no newer than its answer', async () => {
+test.each([
+  ['was reset', false],
+  ['was written', true],
+])('what %s here while the question had to wait is no newer than its answer', async (_, isWritten) => {
   const { cluster, visit } = setUp()
-  const { blocks, drafts, hub, loading, shown } = visit()
+  const pending: string[] = []
+  const { blocks, drafts, hub, loading, shown } = visit(pending)
   await loading.open('bp')
+  if (isWritten) pending.push('a')
   const putBack = vi.spyOn(drafts, 'putBackKept')
   let endWrites = () => {}
   const earlierWrites = new Promise<void>((resolve) => (endWrites = resolve))
@@ -508,8 +513,9 @@ test('what has changed here while the question had to wait is no newer than its 
   hub.emit('connection:state', 'open')
   await vi.waitFor(() => expect(putBack).toHaveBeenCalled())
 
-  // A reset shows what was saved, and the connection was not back for what a colleague did right after that.
-  blocks.put([block('a', { value: 'reset' })])
+  // The connection was not back for what a colleague did right after that.
+  if (isWritten) pending.pop()
+  else blocks.put([block('a', { value: 'reset' })])
   cluster.rows = [stored('a', 'theirs'), stored('b', 1)]
   endWrites()
   await vi.waitFor(() => expect(shown()).toBe('atheirs b1'))

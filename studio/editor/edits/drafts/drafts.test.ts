@@ -456,6 +456,65 @@ test.each([
   expect([valueOf('a'), requests[1]!.body[0]]).toMatchObject([then, { value: then, note: 'theirs' }])
 })
 
+test('an undone text stays undone where its write was carried out without an answer, and a colleague takes it in', async () => {
+  const editor = setUp()
+  const { drafts, edit, hear, requests, told, undo, valueOf } = editor
+  // It is the same as an earlier one.
+  for (const [at, value] of ['undone', 'mine', 'undone'].entries()) {
+    edit('a', value)
+    await pass()
+    drafts.toldEdits.hear({ websocket_id: 'mine', message: told[at]!.message })
+    if (at < 2) await requests[at]!.answer()
+    else await requests[at]!.fail(new NoAnswerError())
+  }
+  undo.undoRecent()
+  await readRows(editor, block('a', { value: 'undone', modified_user: 'me' }))
+  const fields = { label: hashOf(JSON.stringify('theirs')) }
+  drafts.toldEdits.hear({ websocket_id: 'theirs', message: { blocks: [{ guid: 'a', fields }] } })
+  await hear('updated', 'theirs', { ...THEIRS, value: 'undone' })
+  await pass()
+  expect([valueOf('a'), sentIn(requests.at(-1))]).toEqual(['mine', 'a=mine'])
+})
+
+/** The write of an edit gets no answer. */
+async function giveUpMine(): Promise<Editor> {
+  const editor = setUp()
+  editor.edit('a', 'mine')
+  await pass()
+  await editor.requests[0]!.fail(new NoAnswerError())
+  return editor
+}
+
+test('nor does such a write bring back a block that was removed since', async () => {
+  const editor = await giveUpMine()
+  const { blocks, drafts, requests, undo } = editor
+  undo.undoRecent()
+  drafts.updateActionWithData({ ...blocks.records.get('a')!, is_removed: true })
+  await readRows(editor, block('a', { value: 'mine', modified_user: 'me' }))
+  await pass()
+  expect([blocks.records.get('a'), requests[1]!.body[0]]).toMatchObject([{ is_removed: true }, { is_removed: true }])
+})
+
+test.each<[why: string, prepare: () => Promise<Editor>, happens: (editor: Editor) => unknown]>([
+  [
+    'its write was carried out late',
+    giveUpMine,
+    ({ hear }) => hear('updated', 'mine', block('a', { value: 'mine', modified_user: 'me' })),
+  ],
+  ['a colleague is about to write it back', replaceUnheard, () => {}],
+])('an undo that the cluster refuses is tried again where it has the text, or will: %s', async (_, ...steps) => {
+  const [prepare, happens] = steps
+  const editor = await prepare()
+  const { drafts, requests, undo } = editor
+  undo.undoRecent()
+  await pass()
+  await happens(editor)
+  await requests[1]!.fail(refusal('a'))
+  void drafts.retryHeldWrites()
+  await pass()
+  expect(sentIn(requests[2])).toBe('a=undefined')
+})
+
 const BY_ME = { modified_user: 'me' }
 test.each([
   ['an undoing that was given up', undefined, 'new', {}, 'new'],
@@ -938,6 +997,21 @@ test('a saved text that goes with a return to a snapshot is told, though another
   expect(notices).toEqual([expect.stringMatching(/ines went back to a snapshot.* “mine”/)])
 })
 
+test('so is one that was done again, though the last edit there was a removal that was undone', async () => {
+  const { blocks, drafts, edit, hear, journal, notices, requests, undo } = setUp()
+  journal.savePoint.put(block('a'))
+  edit('a', 'mine')
+  undo.undoRecent()
+  undo.redoRecent()
+  drafts.updateActionWithData({ ...blocks.records.get('a')!, is_removed: true })
+  undo.undoRecent()
+  await pass()
+  await requests[0]!.answer()
+  await hear('updated', 'system', block('a'))
+  await requests[1]?.answer([savedAt(9, 'ines', RETURN, 'a')])
+  expect(notices).toEqual([wentBack])
+})
+
 test('who has tried something in a block that is gone after a lost connection hears that it is', async () => {
   const { blocks, drafts, edit, notices, requests } = setUp()
   blocks.put([block('a', { label: 'Orders', is_created: true, modified_user: 'me' })])
@@ -990,6 +1064,22 @@ test('who has worked on a draft hears of its reset, also where the cluster took 
   await requests[1]!.fail(refusal('a'))
   await hear('undo', 'theirs', block('a'))
   expect(notices).toEqual([expect.stringContaining('ines reset')])
+})
+
+test('so does who was refused when they set it again, and a colleague had written it along', async () => {
+  const { edit, hear, journal, notices, requests } = setUp()
+  journal.savePoint.put(block('a'))
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  await hear('undo', 'mine', block('a'))
+  edit('a', 'mine')
+  await pass()
+  await requests[1]!.fail(refusal('a'))
+  // Written from a canvas that had not heard of the reset.
+  await hear('updated', 'theirs', { ...THEIRS, value: 'mine' })
+  await hear('undo', 'theirs', block('a'))
+  expect(notices).toEqual([expect.stringMatching(/^ines reset .* “mine”$/)])
 })
 
 test('an edit keeps a block whose removal was sent without having heard of it, and is found after a lost connection', async () => {
@@ -1241,6 +1331,36 @@ test('whose draft a return to a snapshot has saved, since it held that, hears so
   expect([said, notices]).toMatchObject([[{ message }], []])
   drafts.broadcastReplaced({ message: { ...message, to: 'me', username: 'tomas' } })
   expect(notices).toEqual([expect.stringMatching(/^tomas saved “value_default”/)])
+})
+
+test.each([
+  ['what was edited since', true],
+  ['what that had left alone', false],
+])("a colleague's return to a snapshot right after one's own is told where it takes %s", async (_, isSince) => {
+  const { edit, hear, hub, notices, requests } = setUp()
+  async function write(): Promise<void> {
+    edit('a', 'mine')
+    await pass()
+    await requests[0]!.answer()
+  }
+  if (!isSince) await write()
+  hub.emit('bp:restore:started')
+  hub.emit('bp:restore:ended', [isSince ? 'a' : 'b'])
+  if (isSince) await write()
+  await hear('updated', 'system', block('a'))
+  await requests[1]?.answer([savedAt(9, 'ines', RETURN, 'a')])
+  expect(notices).toEqual([wentBack])
+})
+
+test("an edit that was made and refused since one's own return to a snapshot began does not give way to it", async () => {
+  const { drafts, edit, hear, hub, requests, valueOf } = setUp()
+  hub.emit('bp:restore:started')
+  edit('a', 'refused')
+  await pass()
+  await requests[0]!.fail(refusal('a'))
+  await hear('updated', 'system', block('a', { value: 'restored' }))
+  // Nor is the cluster asked to reset it.
+  expect([valueOf('a'), drafts.isPending('a'), requests.length]).toEqual(['refused', true, 1])
 })
 
 test('who has saved a text hears that a return to a snapshot lacks it, also after they have saved more', async () => {
@@ -1667,17 +1787,49 @@ test.each<[does: string, mine: Partial<ActionRecord>, theirs: Partial<ActionReco
   ])
 })
 
-test('a block whose removal was undone stays, though the cluster refuses that at first', async () => {
-  const { blocks, drafts, requests, undo } = setUp()
+test.each<[what: string, isSaved: boolean, happens: (editor: Editor) => unknown]>([
+  ['', false, () => {}],
+  [
+    ', and a colleague has written the removal along',
+    false,
+    ({ hear }) => hear('updated', 'theirs', { ...THEIRS, is_removed: true }),
+  ],
+  [
+    ', and the removal was saved while there was no connection',
+    true,
+    ({ drafts }) => drafts.readBetweenWrites(async () => [block('b'), block('c')]),
+  ],
+])(
+  'a block whose removal was undone stays, though the cluster refuses that at first%s',
+  async (_, isSaved, happens) => {
+    const editor = setUp()
+    const { blocks, drafts, journal, requests, undo } = editor
+    if (isSaved) journal.savePoint.put(block('a'))
+    drafts.updateActionWithData({ ...blocks.records.get('a')!, is_removed: true })
+    await pass()
+    await requests[0]!.answer()
+    undo.undoRecent()
+    await pass()
+    await requests[1]!.fail(refusal('a'))
+    await happens(editor)
+    void drafts.retryHeldWrites()
+    await pass()
+    expect([requests.length, blocks.records.get('a')!.is_removed]).toEqual([3, undefined])
+  },
+)
+
+test('a block whose removal is saved in the moment in which that is undone stays as a new one', async () => {
+  const { blocks, drafts, hear, journal, requests, undo } = setUp()
+  journal.savePoint.put(block('a'))
   drafts.updateActionWithData({ ...blocks.records.get('a')!, is_removed: true })
   await pass()
   await requests[0]!.answer()
   undo.undoRecent()
+  await hear('removed', 'system', block('a'))
   await pass()
-  await requests[1]!.fail(refusal('a'))
-  void drafts.retryHeldWrites()
-  await pass()
-  expect([requests.length, blocks.records.get('a')!.is_removed]).toEqual([3, undefined])
+  const stateOf = ({ is_removed, is_created, modified_user: by }: ActionRecord) => [is_removed, is_created, by]
+  const unsaved = [undefined, true, 'me']
+  expect([blocks.records.get('a')!, requests[1]!.body[0]!].map(stateOf)).toEqual([unsaved, unsaved])
 })
 
 test('to undo an edit does not bring a block back that a colleague has removed since', async () => {
@@ -1811,6 +1963,19 @@ test('whose edit replaces what a colleague has set meanwhile hears whose it was,
   expect([drafts.validation.dropped, closed]).toMatchObject([[lost[0]], []])
   for (const value of ['other', 'mine']) edit('a', value)
   expect([drafts.validation.dropped, closed]).toEqual([[], [expect.any(String)]])
+})
+
+test('a notice of several lost texts names only those that are still lost, and does not come again once it has gone', async () => {
+  const { drafts, edit, notices } = setUp()
+  const blocks = ['first', 'second', 'third'].map((was, at) => ({ guid: 'abc'[at], was }))
+  drafts.broadcastReplaced({ message: { to: 'me', kind: 'overridden', username: 'ines', blocks } })
+  edit('a', 'first')
+  await pass(8000)
+  edit('b', 'second')
+  expect(notices).toEqual([
+    expect.stringMatching(/2 more .* “first”, “second”, “third”$/),
+    expect.stringMatching(/1 more .* was: “second”, “third”$/),
+  ])
 })
 
 test.each<[how: string, back: (editor: Editor) => unknown, again: (editor: Editor) => unknown]>([
@@ -2691,6 +2856,18 @@ test('a block that was added while the blocks were read again is not missing fro
     return rows
   })
   expect(notices).toEqual([])
+})
+
+test('one that was added before that, while other windows were asked what was missed, is', async () => {
+  const { blocks, drafts, hub, notices, requests } = setUp()
+  for (const connection of ['closed', 'open'] as const) hub.emit('connection:state', connection)
+  const reading = drafts.readBetweenWrites(async () => [block('a'), block('b'), block('c')])
+  await pass(0)
+  blocks.put([block('new', { is_created: true, modified_user: 'me' })])
+  await pass(300)
+  await reading
+  await requests[0]?.answer([])
+  expect(notices).toEqual([expect.stringMatching(/^While there was no connection .* changed back or removed\.$/)])
 })
 
 test('what colleagues removed, or used, while there was no connection goes on as with one', async () => {
