@@ -36,9 +36,12 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
   const standing = new Map<string, ActionRecord>()
   /** Blocks that the operator has removed, and that left the canvas when this was saved. */
   const removed = new Set<string>()
+  /** All that the operator has removed, also those that stand again. */
+  const everRemoved = new Set<string>()
 
   function noteEdit(edit: OwnEdit): void {
     const { guid } = edit.after._meta
+    if (edit.after.is_removed) everRemoved.add(guid)
     ownEdits.set(guid, [...(ownEdits.get(guid) ?? []), edit].slice(-OWN_EDITS))
   }
   const valuesSetIn = (guid: string): FieldChange[] =>
@@ -96,9 +99,9 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
     noteEdit,
     /** Whether the operator has set this value of the block, and not only written it along. */
     hasSet,
-    /** Whether the block holds a value that the operator has set, and that isn't `saved`. */
-    hasSetSince: (saved: ActionRecord, block: ActionRecord): boolean =>
-      setValues(saved, block).some((value) => hasSet(block._meta.guid, value)),
+    /** What the operator has set of that in which the block differs from the `saved` one. */
+    setSince: (saved: ActionRecord, block: ActionRecord): FieldChange[] =>
+      setValues(saved, block).filter((value) => hasSet(block._meta.guid, value)),
     /** Whether the operator has changed the draft's wires, and nothing else of it. */
     hasOnlyWired(guid: string): boolean {
       const edits = ownEdits.get(guid) ?? []
@@ -111,8 +114,8 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
       const edits = ownEdits.get(guid) ?? []
       return edits.length > 0 && edits.every(({ after }) => after.is_removed) && !blocks.records.get(guid)?.is_removed
     },
-    /** Whether the operator has removed the block in this draft, also if it stands again. */
-    hadRemoved: (guid: string): boolean => (ownEdits.get(guid) ?? []).some(({ after }) => after.is_removed),
+    /** Whether the operator has removed the block, also if it stands again. */
+    hadRemoved: (guid: string): boolean => everRemoved.has(guid),
     noteReset: ({ _meta }: ActionRecord, isOwn: boolean): void =>
       void savedOf.set(_meta.guid, isOwn ? username() : null),
     beforeRemoval: (guid: string): ActionRecord | undefined => standing.get(guid),

@@ -66,7 +66,7 @@ export type BroadcastsOptions = Pick<
     | 'hasOnlyWired'
     | 'hasRemoved'
     | 'hasSet'
-    | 'hasSetSince'
+    | 'setSince'
     | 'noteReset'
   >
   contributors: Pick<Contributors, 'hasOwnWork' | 'noteGivenBack'>
@@ -181,7 +181,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
   function hasOwnWork(guid: string): boolean {
     if (!contributors.hasOwnWork(guid)) return false
     const [saved, shown] = [journal.savePoint.savedCopy(guid), blocks.records.get(guid)]
-    return !authors.hasOnlyRemoved(guid) || (!!saved && !!shown && authors.hasSetSince(saved, shown))
+    return !authors.hasOnlyRemoved(guid) || (!!saved && !!shown && authors.setSince(saved, shown).length > 0)
   }
   /** The same for a block that is about to take in what others did: that may end the draft, and with it what is known. */
   function knownBefore(shown: Shown) {

@@ -2,7 +2,7 @@ import { isObject } from '#libs/values'
 import { diffFields, isIn, isSameValue, type FieldChange } from '../journal/fields'
 import type { ActionRecord, PinEntry } from '../../model/records'
 import type { Base, Complete, GivenUp, Own, Shown, Theirs } from './glossary'
-import { joinEdits } from './join-edits'
+import { joinEdits, valuesOf } from './join-edits'
 import { UNHEARD, type ToldEdits } from './told-edits'
 
 /** A copy that the cluster has, or had a moment ago. */
@@ -157,6 +157,10 @@ export function createStoredCopies(
       return last && seenOf(last)
     },
     take,
+
+    /** Whether the cluster took this value from here a moment ago. */
+    hasTaken: (guid: string, { key, newValue }: FieldChange): boolean =>
+      (copies.get(guid) ?? []).some(({ copy, isOwn }) => isOwn && isSameValue(valuesOf(copy)[key], newValue)),
 
     /** The operator edits a block that had no pending edit. */
     begin(base: Base): void {

@@ -55,7 +55,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   kept: Pick<KeptEdits, 'edited' | 'joined' | 'sent' | 'accepted' | 'forget'>
   late: Pick<LateWrites, 'cameAs' | 'mayReplace' | 'giveUp' | 'isEmpty' | 'under'>
   journal: Pick<Journal, 'isAsSaved' | 'rebase' | 'savePoint'>
-  authors: Pick<Authors, 'hadRemoved' | 'hasSetSince'>
+  authors: Pick<Authors, 'hadRemoved' | 'setSince'>
   contributors: Pick<Contributors, 'noteAccepted' | 'noteJoined' | 'noteUndone'>
   left: Pick<LeftWork, 'noteAccepted'>
   news: AwaitedNews
@@ -316,10 +316,10 @@ export function createWrites(options: WritesOptions) {
     }
   }
 
-  /** A colleague may have written the operator's edit along, and the refused one only set the same again. */
+  /** A colleague may have written an edit along that the cluster took, and the refused one only set the same again. */
   function hasOwnValues(guid: string): boolean {
     const [saved, shown] = [journal.savePoint.savedCopy(guid), blocks.records.get(guid)]
-    return saved !== undefined && shown !== undefined && authors.hasSetSince(saved, shown)
+    return !!saved && !!shown && authors.setSince(saved, shown).some((value) => stored.hasTaken(guid, value))
   }
 
   /** The block that is as others have written it, with their name, or removed by them. */
@@ -395,7 +395,8 @@ export function createWrites(options: WritesOptions) {
     const joined = signed(components.rebuilt(joinEdits(begun, own, complete), theirs), own.modified_user)
     journal.rebase({ base: theirBase, theirs, own, joined })
     const { modified_user: who } = theirs
-    if (who !== own.modified_user) news.meet({ own, theirs, base: newsBase, who })
+    // One that was undone bears no name.
+    if (who !== (own.modified_user ?? username())) news.meet({ own, theirs, base: newsBase, who })
     // The edit was undone before it went. A write would only take their draft over.
     const hasGone = sent.has(guid) || toldEdits.isUnanswered(guid)
     const isUndone = !hasGone && journal.isAsSaved(own) && !diffFields(base, own).length
@@ -459,7 +460,10 @@ export function createWrites(options: WritesOptions) {
     const read = new Map(rows.flatMap((row) => readBlock(row) ?? []).map((copy) => [copy._meta.guid, copy]))
     for (const copy of read.values()) stored.read(copy)
     const gone = stored.bases().filter(([guid]) => shown.has(guid) && !read.has(guid))
-    for (const [guid, base] of gone) read.set(guid, asGone(base))
+    for (const [guid, base] of gone) {
+      read.set(guid, asGone(base))
+      journal.savePoint.forget(guid)
+    }
     for (const copy of read.values()) joinPending(copy, UNHEARD)
     for (const [guid] of gone) if (waiting.has(guid) && blocks.records.get(guid)?.is_removed) forget(guid)
   }
@@ -657,6 +661,8 @@ const asGone = (copy: ActionRecord): ActionRecord => ({
   ...copy,
   modified_user: copy.is_removed ? copy.modified_user : undefined,
   is_removed: true,
+  // An edit brings it back as a new one.
+  is_created: true,
   in_pins: [],
   out_pins: [],
 })
