@@ -50,7 +50,7 @@ export function judge(log: readonly Entry[], heard: readonly Heard[], last: Fiel
       (one) => one.who === who && one.guid === guid && /-> (?:removed|undefined)/.test(one.text),
     )
     const isAboutRemoval = (one: Heard) => one.who === who && !one.guid && / removed “/.test(one.text)
-    if (gone.some(({ time }) => heard.some((one) => isAboutRemoval(one) && Math.abs(one.time - time) < 100))) return []
+    if (gone.some(({ time }) => heard.some((one) => isAboutRemoval(one) && one.time > time - 100))) return []
     // What was done before an earlier page ended is known from the drafts alone.
     const isRestored = since.some(({ kind }) => kind === 'restore')
     if (isRestored && since.some((one) => one.who === who && /reload|crash/.test(one.kind))) return []

@@ -41,7 +41,6 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
 
   function noteEdit(edit: OwnEdit): void {
     const { guid } = edit.after._meta
-    if (edit.after.is_removed) everRemoved.add(guid)
     ownEdits.set(guid, [...(ownEdits.get(guid) ?? []), edit].slice(-OWN_EDITS))
   }
   const valuesSetIn = (guid: string): FieldChange[] =>
@@ -63,6 +62,7 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
     for (const { guid, before, after } of changes) {
       if (!after?.is_removed) standing.delete(guid)
       else if (before && !before.is_removed) standing.set(guid, before)
+      if (after?.is_removed && after.modified_user === username()) everRemoved.add(guid)
       if (after) removed.delete(guid)
       else if (before?.is_removed && before.modified_user === username()) removed.add(guid)
       const user = after?.modified_user

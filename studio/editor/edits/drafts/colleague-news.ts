@@ -221,7 +221,9 @@ export function newsOfUnheard(known: Known, shown: Shown, next: Theirs | null): 
     if (!isWorkGone(known, shown)) return null
     return shown.is_removed ? { kind: 'gone' } : lost
   }
-  if (!saved || next.is_removed) return null
+  if (next.is_removed)
+    return shown.is_removed || !isWorkedOn(saved, shown) ? null : { kind: 'removed', who: next.modified_user }
+  if (!saved) return null
   const changes = diffWork(shown, next)
   /** A colleague who had not heard of the operator's edit may have saved the block without it. */
   const isBack = ({ key, previousValue, newValue }: FieldChange) =>
