@@ -188,6 +188,12 @@ export function createStoredCopies(
       bases.set(guid, joined)
     },
 
+    /** An edit was undone, and nothing is left that the cluster lacks. */
+    settle(guid: string): void {
+      const last = copies.get(guid)?.at(-1)
+      if (last) add(last.copy)
+    },
+
     /** No edit of the block is pending any more. */
     end(guid: string): void {
       bases.delete(guid)

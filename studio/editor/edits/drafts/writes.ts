@@ -311,6 +311,7 @@ export function createWrites(options: WritesOptions) {
     blocks.put(shown.map(asTheirs))
     for (const guid of settled) {
       if (!hasOwnValues(guid)) contributors.noteUndone(guid)
+      stored.settle(guid)
       stored.end(guid)
       news.end(guid)
     }
