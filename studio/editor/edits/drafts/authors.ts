@@ -99,8 +99,8 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
     noteEdit,
     /** Whether the operator has set this value of the block, and not only written it along. */
     hasSet,
-    /** What the operator has set of that in which the block differs from the `saved` one. */
-    setSince: (saved: ActionRecord, block: ActionRecord): FieldChange[] =>
+    /** What the operator has set of that in which the block differs from the `saved` one, or of all. */
+    setSince: (saved: ActionRecord | undefined, block: ActionRecord): FieldChange[] =>
       setValues(saved, block).filter((value) => hasSet(block._meta.guid, value)),
     /** Whether the operator has changed the draft's wires, and nothing else of it. */
     hasOnlyWired(guid: string): boolean {

@@ -73,6 +73,9 @@ export function createAwaitedNews(
     /** The last edit of the block is over, also where it was given up. */
     end: (guid: string): void => void pending.delete(guid),
 
+    /** Only an edit that was given up had kept these blocks. */
+    tellGone: (gone: readonly ActionRecord[]): void => tellAll(gone.map(({ _meta }) => [_meta.guid, { kind: 'gone' }])),
+
     /** The cluster has these edits. */
     tellAccepted(copies: readonly ActionRecord[]): void {
       const told = copies.flatMap((copy) => {

@@ -308,6 +308,8 @@ export function createWrites(options: WritesOptions) {
     const settled = guids.filter((guid) => !waiting.has(guid))
     kept.forget(settled)
     const shown = settled.flatMap((guid) => blocks.records.get(guid) ?? [])
+    const lost = shown.filter(({ _meta, is_removed }) => !is_removed && isGone(_meta.guid))
+    news.tellGone(lost.filter((block) => authors.setSince(undefined, block).length))
     blocks.put(shown.map(asTheirs))
     for (const guid of settled) {
       if (!hasOwnValues(guid)) contributors.noteUndone(guid)
@@ -321,6 +323,12 @@ export function createWrites(options: WritesOptions) {
   function hasOwnValues(guid: string): boolean {
     const [saved, shown] = [journal.savePoint.savedCopy(guid), blocks.records.get(guid)]
     return !!saved && !!shown && authors.setSince(saved, shown).some((value) => stored.hasTaken(guid, value))
+  }
+
+  /** Its removal was saved. Of one that isn't saved yet the operator has heard. */
+  function isGone(guid: string): boolean {
+    const copy = stored.copyOf(guid)
+    return copy?.is_removed === true && !copy.modified_user
   }
 
   /** The block that is as others have written it, with their name, or removed by them. */
