@@ -290,7 +290,6 @@ export function createBroadcasts(options: BroadcastsOptions) {
   /** Decides at once, while it is known which edits here are newer. What it answers shows the changes on the canvas. */
   function hear(messages: unknown[], sender: unknown): Show {
     const senderIs = sourceOf(sender)
-    let isRestored = false
     const arrivals = new Map<string, Arrival>()
     /** Block types to read first, with the hash of those that have changed. */
     const needed = new Map<string, string | undefined>()
@@ -303,7 +302,6 @@ export function createBroadcasts(options: BroadcastsOptions) {
       const { method, guid, block, type, typeHash } = change
       const isOwnRestore = senderIs === 'cluster' && restore.hasChanged(guid)
       const source = isOwnRestore ? 'own restore' : senderIs
-      isRestored ||= isOwnRestore
       const shown = blocks.records.get(guid)
       // After a reset the block is as the cluster has it, whoever asked for that.
       const writer = isFromCluster(source) || method === 'undo' ? undefined : sender
@@ -352,8 +350,6 @@ export function createBroadcasts(options: BroadcastsOptions) {
     }
 
     putOff.tellAll(told)
-    // What was refused since then stays.
-    if (isRestored) void resetHeldBlocks((guid) => !restore.isSince(guid))
     return async () => {
       await Promise.all([...needed].map(([type, hash]) => types.getType(type, hash)))
       show(arrivals, reset, sender)
@@ -526,6 +522,10 @@ export function createBroadcasts(options: BroadcastsOptions) {
     },
 
     noteOwnRestore: restore.begin,
-    noteRestoreEnd: restore.end,
+    noteRestoreEnd(changed: readonly string[] | null): void {
+      restore.end(changed)
+      // Also blocks in which the return found nothing to change. What was refused since then stays.
+      if (changed) void resetHeldBlocks((guid) => !restore.isSince(guid))
+    },
   }
 }

@@ -1162,6 +1162,17 @@ test('a held block is put back also when the broadcast of that is faster than th
   expect([valueOf('a'), valueOf('b'), [...drafts.validation.held]]).toEqual(['stored', 'newer', ['b']])
 })
 
+test('a refused edit gives way to a snapshot from here, also where the cluster had nothing to change', async () => {
+  const { edit, hub, requests, valueOf } = setUp()
+  edit('a', 'refused')
+  await pass()
+  await requests[0]!.fail(refusal('a'))
+  hub.emit('bp:restore:started')
+  hub.emit('bp:restore:ended', [])
+  await requests[1]!.answer(block('a', { value: 'stored' }))
+  expect(valueOf('a')).toBe('stored')
+})
+
 test('unsaved work that a restored snapshot replaces is told once, but not after a save or restore from here', async () => {
   const { edit, drafts, blocks, requests, hear, hub, notices, valueOf } = setUp()
   const names = ['a', 'b', 'c']

@@ -70,9 +70,10 @@ export function createHeardCases(options: HeardCasesOptions) {
   /** The case of a change that was made here, or on an earlier page. Null where it is like anybody else's. */
   function caseOfOwn({ method, guid, block }: HeardChange, source: Source): HeardCase | null {
     const shown = blocks.records.get(guid)
-    // The block was edited after the reset had been asked for.
+    // The block was edited after the reset had been asked for. What this page has written is newer than an earlier page.
     const isReset = method === 'undo' || method === 'removed'
-    if (shown && isReset && writes.isSinceReset(guid)) return 'outdated'
+    const isLate = source === 'earlier page' && writes.writeOf(guid) !== undefined
+    if (shown && isReset && (isLate || writes.isSinceReset(guid))) return 'outdated'
     // The write was given up before the block was removed, and the removal saved.
     if (!shown && block && authors.hasRemoved(guid) && late.hasSent(block)) return 'late write'
     if (!shown || !block || (method !== 'updated' && method !== 'created')) return null

@@ -41,6 +41,7 @@ async function open(
     websocket_id = 'mine',
     mayEdit = true,
     production = false,
+    cluster = {},
   } = {},
 ) {
   const page = { answer, written: [] as ActionRecord[], notices: [] as string[] }
@@ -52,7 +53,12 @@ async function open(
   const hub = createEventhub()
   hub.on('notifications:open', ({ body }) => page.notices.push(String(body)))
   const user = { username, _meta: { guid: id || username } }
-  const ground = testGround({ cluster: { request, websocket_id }, hub, user, mayEdit: () => mayEdit })
+  const ground = testGround({
+    cluster: Object.assign(cluster, { request, websocket_id }),
+    hub,
+    user,
+    mayEdit: () => mayEdit,
+  })
   const { blocks, state } = ground
   Object.assign(state, { blueprint: { _meta: { guid: 'bp' }, tags: [] }, production, isLoading: false })
   const journal = createJournal()
@@ -361,16 +367,24 @@ test.each<[name: string, then: ActionRecord[], told: string | null]>([
   await vi.waitFor(() => expect(notices).toEqual(told ? [expect.stringContaining(told)] : []))
 })
 
-test('whoever leaves right after asking for a reset is not told of its loss', async () => {
-  const first = await open([a])
-  first.drafts.updateActionWithData(draft)
-  await first.drafts.drain()
-  void first.drafts.resetBetweenWrites(() => new Promise(() => {}))
-  window.dispatchEvent(new Event('pagehide'))
-  await crash()
-  const { notices } = await open([a])
-  expect(notices).toEqual([])
-})
+test.each(['before', 'after'])(
+  'whoever asks for a reset and leaves %s the last write is told of no loss',
+  async (when) => {
+    let take = () => {}
+    const answer = vi.fn(() => new Promise<object>((resolve) => (take = () => resolve({}))))
+    const first = await open([a], { answer })
+    first.drafts.updateActionWithData(draft)
+    const sent = first.drafts.drain()
+    await vi.waitFor(() => expect(answer).toHaveBeenCalled())
+    if (when === 'after') await (take(), sent)
+    void first.drafts.resetBetweenWrites(() => new Promise(() => {}))
+    window.dispatchEvent(new Event('pagehide'))
+    await (take(), sent)
+    await crash()
+    const { notices } = await open([a])
+    expect(notices).toEqual([])
+  },
+)
 
 test.each([
   ['an older text', 'older'],
@@ -434,6 +448,28 @@ test('a reset without a connection, of which the page was not sure before it end
   expect(page.notices).toEqual([])
   const { notices } = await open([a])
   await vi.waitFor(() => expect(notices).toEqual([expect.stringMatching(/^While there was no connection .*“mine”$/)]))
+})
+
+const cluster = {}
+test.each([
+  ['page', 'earlier', {}, {}],
+  ['canvas', 'mine', { cluster }, { cluster }],
+])('a reset that comes after its %s takes away nothing that was done since', async (_, sender, before, after) => {
+  const edited = { ...a, value: 1, modified_user: 'me' }
+  const page = await open([a, b], { ...before, websocket_id: sender })
+  page.drafts.updateActions([edited])
+  await page.drafts.drain()
+  void page.drafts.resetBetweenWrites(() => new Promise(() => {}))
+  await new Promise((resolve) => setTimeout(resolve))
+  await crash()
+
+  const next = await open([edited, b], after)
+  next.drafts.updateActions([{ ...b, value: 2 }])
+  await next.drafts.drain()
+  for (const stored of [a, b]) await hear(next, stored, 'undo', sender)
+  await next.drafts.drain()
+  expect([...next.blocks.records.values()]).toMatchObject([{ value: 0 }, { value: 2 }])
+  expect(next.written.filter(({ _meta, value }) => _meta.guid === 'b' && value === 2)).toHaveLength(2)
 })
 
 test('edits of somebody who may not edit any more wait, and are not called lost', async () => {

@@ -46,6 +46,9 @@ const [RETRY_MS, LONGEST_RETRY_MS] = [5000, 60_000]
 
 type Change = Edit['changes'][number]
 
+/** Clusters that were asked for a reset since the page was loaded. It may come when its canvas was left. */
+const haveReset = new WeakSet<object>()
+
 const log = new Logger('BlueprintView')
 
 export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOnly' | 'shapes' | 'username'> {
@@ -103,8 +106,8 @@ export function createWrites(options: WritesOptions) {
   /** The number of the newest write with each block. */
   const writeOf = new Map<string, number>()
   let writeSeq = 0
-  /** The number of the newest write when the operator last asked for a reset. */
-  let resetSeq = Infinity
+  /** The number of the newest write when the operator last asked for a reset, perhaps on a canvas before this one. */
+  let resetSeq = haveReset.has(cluster) ? 0 : Infinity
   /** A reset was asked for, and has no answer yet. */
   let isResetting = false
   /** Edits that the cluster took meanwhile. What they have replaced is news only if the reset fails. */
@@ -240,7 +243,8 @@ export function createWrites(options: WritesOptions) {
       contributors.noteAccepted(guid)
       if (!waiting.has(guid)) stored.end(guid)
     }
-    left.noteAccepted(settled.map(({ _meta }) => _meta.guid))
+    // What is about to be reset is no work that the next page could miss.
+    if (!isResetting) left.noteAccepted(settled.map(({ _meta }) => _meta.guid))
     const done = settled.filter(({ _meta }) => !waiting.has(_meta.guid))
     if (isResetting) untold.push(...done)
     else news.tellAccepted(done)
@@ -613,6 +617,7 @@ export function createWrites(options: WritesOptions) {
         else isAnswered = false
         if (!isAnswered) throw new NoAnswerError()
         resetSeq = writeSeq
+        haveReset.add(cluster)
         const answer = await patiently(reset())
         untold = []
         return answer

@@ -1,5 +1,6 @@
 import { ClusterRest } from '#core/cluster/cluster-rest'
-import type { LeavingReason } from '#libs/leaving'
+import { askToLeave } from '#core/dialogs/question'
+import { LEAVING, type LeavingReason } from '#libs/leaving'
 import { watch } from 'vue'
 import { createConsoleFeed } from './console-feed'
 import type { Drafts } from '../drafts/drafts'
@@ -65,6 +66,11 @@ export function createHistory(options: HistoryOptions) {
 
   return {
     ...createUndo(options),
+    /** Asks before a reset is left alone that isn't done yet. */
+    async mayLeave(): Promise<boolean> {
+      const { text, title } = LEAVING.resetting
+      return !resettingActions.value || askToLeave(text, title, () => resettingActions.value)
+    },
     save,
     savingActions,
     reset,
