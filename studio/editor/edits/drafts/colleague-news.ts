@@ -280,9 +280,10 @@ export function createColleagueNews(options: ColleagueNewsOptions) {
     const isUnheard = ({ time }: Save) =>
       since !== undefined &&
       (Number(time) > since || (time === since && saves.some((other) => other.time === since && !other.isReturn)))
-    // Nobody saves a block that is gone.
-    const back = saves.find((save) => save.isReturn && (news.kind === 'gone' ? save === last : isUnheard(save)))
-    if (back) return [[guid, { ...news, kind: 'restored', who: back.who }]]
+    // Nobody saves a block that is gone, and an edit that keeps one is signed, unless somebody has saved it at once.
+    const isAboutLast = news.kind === 'gone' || news.kind === 'stays'
+    const back = saves.find((save) => save.isReturn && (isAboutLast ? save === last : isUnheard(save)))
+    if (back) return [[guid, { ...news, kind: 'restored', who: back.who, tells: undefined }]]
     const isGuess = news.kind === 'restored' && since !== undefined
     return isGuess ? [] : [[guid, { ...news, who: news.who ?? last?.who ?? SOMEBODY }]]
   }

@@ -834,14 +834,15 @@ test('what a colleague did to a block comes into the edit that waits, and is the
 })
 
 test('a colleague goes on with a field while an edit of another one is on its way: the newest of both stand', async () => {
-  const { edit, requests, hear } = setUp()
+  const { blocks, edit, requests, hear } = setUp()
   edit('a', 'mine')
   await pass()
   await hear('updated', 'theirs', block('a', { label: 'first' }))
   await requests[0]!.answer()
   await hear('updated', 'theirs', block('a', { value: 'mine', label: 'second' }))
   await pass()
-  expect(requests[1]!.body).toMatchObject([{ value: 'mine', label: 'second' }])
+  // The cluster has both already.
+  expect([requests.length, blocks.records.get('a')]).toMatchObject([1, { value: 'mine', label: 'second' }])
 })
 
 test('what was edited on an old copy is written once the blocks were read, with what others did meanwhile', async () => {
@@ -1854,6 +1855,29 @@ test('to undo an edit does not bring a block back that a colleague has removed s
   expect(notices.at(-1)).toContain('changed since')
 })
 
+test('whoever wrote a text that a pending edit replaces has worked on the draft, too', async () => {
+  const { drafts, edit, hear } = setUp()
+  edit('a', 'mine')
+  await hear('updated', 'theirs', block('a', { value: 'hers', modified_user: 'ines' }))
+  expect([...drafts.othersIn(['a'])]).toEqual([['ines', 1]])
+})
+
+test('a removal that came over an undone edit is not taken over, and one that both have made can be undone', async () => {
+  const { blocks, drafts, edit, hear, requests, undo } = setUp()
+  const hers = { value: 'hers', modified_user: 'ines' }
+  blocks.put([block('a', hers), block('b')])
+  edit('a', 'mine')
+  undo.undoRecent()
+  await hear('updated', 'theirs', block('a', { ...hers, is_removed: true }))
+  await pass()
+  expect([requests.length, blocks.records.get('a')]).toMatchObject([0, { ...hers, is_removed: true }])
+
+  drafts.updateActionWithData(block('b', { is_removed: true }))
+  await hear('updated', 'theirs', block('b', { is_removed: true, modified_user: 'ines' }))
+  undo.undoRecent()
+  expect(blocks.records.get('b')!.is_removed).toBeFalsy()
+})
+
 test('a removal can be done again where others had worked on the block before, but not where they have since', async () => {
   const { blocks, drafts, hear, notices, requests, undo } = setUp()
   const isRemoved = () => blocks.records.get('a')!.is_removed
@@ -1864,7 +1888,8 @@ test('a removal can be done again where others had worked on the block before, b
   expect([isRemoved(), notices]).toEqual([true, []])
   undo.undoRecent()
   await pass()
-  await requests[0]!.answer()
+  // It is still her draft.
+  expect([requests.length, blocks.records.get('a')!.modified_user]).toEqual([0, 'ines'])
   await hear('updated', 'theirs', block('a', { value: 'hers again', modified_user: 'ines' }))
   undo.redoRecent()
   expect([isRemoved(), notices]).toEqual([undefined, [expect.stringContaining('changed since')]])

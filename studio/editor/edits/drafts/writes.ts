@@ -163,10 +163,10 @@ export function createWrites(options: WritesOptions) {
     queue([])
   }
 
-  /** The cluster never had what it refused. A write of the undone block would only take a colleague's draft over. */
+  /** The cluster never had what was undone. A write of it would only take a colleague's draft over. */
   function withoutUndone(copies: ActionRecord[]): ActionRecord[] {
     const refused = new Set(refusedGuids(validation))
-    const undone = copies.filter((copy) => refused.has(copy._meta.guid) && isLeftToOthers(copy))
+    const undone = copies.filter((copy) => (refused.has(copy._meta.guid) ? isLeftToOthers : isUndone)(copy))
     settleUndone(undone)
     return copies.filter((copy) => !undone.includes(copy))
   }
@@ -295,6 +295,14 @@ export function createWrites(options: WritesOptions) {
     return copies.every((copy) => copy !== undefined && isSameBlock(own, copy)) && !late.mayReplace(own)
   }
 
+  /** The edit of a colleague's draft was undone before it went. */
+  function isUndone(own: Own): boolean {
+    const { guid } = own._meta
+    const base = stored.baseOf(guid)
+    const isTheirs = base?.modified_user !== undefined && base.modified_user !== username()
+    return isTheirs && !toldEdits.isUnanswered(guid) && !diffFields(base, own).length && isAsStored(own)
+  }
+
   /** The same, or others have removed the block, which only the refused edit had kept. */
   function isLeftToOthers(own: Own): boolean {
     const copy = stored.copyOf(own._meta.guid)
@@ -406,13 +414,14 @@ export function createWrites(options: WritesOptions) {
     if (!own) return journal.rebase({ base: theirBase, theirs })
     const begun = withTakenBack(base, own, complete, givenUp)
     const joined = signed(components.rebuilt(joinEdits(begun, own, complete), theirs), own.modified_user)
-    journal.rebase({ base: theirBase, theirs, own, joined })
+    journal.rebase({ base: theirBase, theirs, own, joined, isRefused: stateOf(guid) === 'held' })
     const { modified_user: who } = theirs
     // One that was undone bears no name.
     if (who !== (own.modified_user ?? username())) news.meet({ own, theirs, base: newsBase, who })
     // The edit was undone before it went. A write would only take their draft over.
     const hasGone = sent.has(guid) || toldEdits.isUnanswered(guid)
-    const isUndone = !hasGone && journal.isAsSaved(own) && !diffFields(base, own).length
+    const isStanding = !theirs.is_removed || theirs.modified_user !== undefined
+    const isUndone = !hasGone && (isStanding || journal.isAsSaved(own)) && !diffFields(base, own).length
     // They have done the same as what the cluster refused here.
     if ((stateOf(guid) === 'held' || isUndone) && isAsStored(joined)) {
       waiting.delete(guid)
@@ -424,7 +433,7 @@ export function createWrites(options: WritesOptions) {
     // Where their save has taken the edit along, a signed copy would be a draft without any work.
     const isSigned = own.modified_user === joined.modified_user
     const isChanged = !isSigned || !isSameWork(cleanForWrite(own), cleanForWrite(joined))
-    if (isChanged || isSettled) contributors.noteJoined(theirs)
+    if (isChanged || isSettled || theirs.modified_user) contributors.noteJoined(theirs)
     // Also where nothing has changed: the canvas stops showing what a colleague is typing when their text arrives.
     blocks.put([joined])
     if (isChanged) {

@@ -10,6 +10,8 @@ export interface Rebase {
   /** The pending edit, before and after it took in theirs. */
   readonly own?: ActionRecord
   readonly joined?: ActionRecord
+  /** The cluster has refused the pending edit. */
+  readonly isRefused?: boolean
 }
 
 /**
@@ -17,7 +19,10 @@ export interface Rebase {
  * others have written there, and nothing that they have given up. Wires stay as they were, since each stands on another
  * block too, but for those that others have drawn as well.
  */
-export function rebased(operation: RevisionOperation, { base, theirs, own, joined }: Rebase): RevisionOperation {
+export function rebased(
+  operation: RevisionOperation,
+  { base, theirs, own, joined, isRefused }: Rebase,
+): RevisionOperation {
   const literalAt = ({ in_id }: PinEntry) => theirs.in_pins.find((one) => isPinLiteral(one) && one.in_id === in_id)
   const isOfBase = (entry: PinEntry) => isPinLiteral(entry) && isIn(base.in_pins, entry)
   function pinsBefore(key: 'in_pins' | 'out_pins', { previousValue = [], newValue = [] }: FieldChange): PinEntry[] {
@@ -28,9 +33,9 @@ export function rebased(operation: RevisionOperation, { base, theirs, own, joine
     return [...given, ...theirs[key].filter(isTheirsToo)]
   }
   function valueBefore(change: FieldChange): unknown {
-    const { key, previousValue: value } = change
-    // Of a removed block nothing else counts.
-    if (theirs.is_removed) return key === 'is_removed' || value
+    const { key, previousValue: value, newValue } = change
+    // Of a removed block nothing else counts. To undo the same removal gives it back, unless the cluster refused that.
+    if (theirs.is_removed) return key === 'is_removed' ? isRefused || !newValue || value : value
     if (key === 'in_pins' || key === 'out_pins') return pinsBefore(key, change)
     return isSameValue(value, base[key]) ? theirs[key] : value
   }
