@@ -212,6 +212,22 @@ it.each([
   )
 })
 
+it('the question of a page with changes stands alone when the operator signs out, and keeps them signed in', async () => {
+  await signIn()
+  await router.push('/prod.example/usage')
+  onTestFinished(router.beforeEach(() => askToLeave('Not saved yet.')))
+  pushes.onMenuAction({ action: 'sign-out' })
+  await nextTick()
+  box.querySelector<HTMLElement>('[aria-label="Sign out"] .btn-danger')!.click()
+  await vi.waitFor(() => expect(questions.value).toHaveLength(1))
+  await nextTick()
+  const dialogs = [...box.querySelectorAll('[aria-modal]')].map((dialog) => dialog.getAttribute('aria-label'))
+  expect(dialogs).toEqual(['Leave this page?'])
+  questions.value[0]!.answer(false)
+  await new Promise((resolve) => setTimeout(resolve))
+  expect([Auth.authenticated, shows()]).toEqual([true, 'frame'])
+})
+
 describe('the window title', () => {
   it('marks a production cluster, also in the titles of pages', async () => {
     expect(document.title).toBe('prod.example (production) · Kelm Studio')
