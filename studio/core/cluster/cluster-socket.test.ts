@@ -9,6 +9,7 @@ interface Connection extends SocketTransport {
   events: TransportEvents
   frames: Record<string, unknown>[]
   destroyed: boolean
+  pauseEnded: boolean
 }
 
 function setup() {
@@ -41,19 +42,21 @@ function setup() {
         address,
         frames: [],
         destroyed: false,
+        pauseEnded: false,
         events: {
           ...events,
           open: () => ((isOpen = true), events.open()),
           close: () => ((isOpen = false), events.close()),
         },
         write: (frame) => isOpen && connection.frames.push(frame as Record<string, unknown>) > 0,
+        endPause: () => void (connection.pauseEnded = true),
         destroy: () => void (connection.destroyed = !(isOpen = false)),
       }
       connections.push(connection)
       return connection
     },
   })
-  return { socket, rest, auth, page, connections, heard, last: () => connections.at(-1)! }
+  return { socket, hub, rest, auth, page, connections, heard, last: () => connections.at(-1)! }
 }
 
 /** Runs everything that is due, without letting time pass. */
@@ -231,6 +234,13 @@ test('a cluster that goes down is tried again after growing pauses, until a conn
   await vi.advanceTimersByTimeAsync(10_000)
   expect(await pauseAfterDown()).toBe(200)
   expect(heard.slice(0, 3)).toEqual(['open', 'closed', 'open'].map((state) => ['connection:state', state]))
+})
+
+test('a sign-in waits for no pause between two attempts to connect', async () => {
+  const { last, hub } = await connected()
+  last().events.close()
+  hub.emit('signing-in')
+  expect(last().pauseEnded).toBe(true)
 })
 
 test('broadcasts and the id of the connection reach the bus; what fits nothing is ignored', async () => {

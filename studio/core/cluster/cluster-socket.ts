@@ -268,7 +268,10 @@ export function createClusterSocket({ rest, auth, hub, open: openConnection, pag
   }
 
   // Connects while the cluster still checks who signs in, since the next page mostly follows a channel.
-  hub.on('signing-in', () => void socket.createConnection().catch(() => {}))
+  hub.on('signing-in', () => {
+    transport?.endPause()
+    socket.createConnection().catch(() => {})
+  })
   hub.on('user', () => void socket.preflight().catch(() => {}))
   return socket
 }

@@ -73,6 +73,14 @@ test('pauses grow from half a second to half a minute, also when attempts hang, 
 
   window.dispatchEvent(new Event('online'))
   expect(attempts.at(-1)).toBe(Date.now())
+  const isNew = () => {
+    const { length } = attempts
+    transport.endPause()
+    return attempts.length > length
+  }
+  expect(isNew()).toBe(false)
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(isNew()).toBe(true)
   await vi.advanceTimersByTimeAsync(100_000)
   const made = attempts.length
   transport.destroy()

@@ -13,6 +13,8 @@ export interface TransportEvents {
 export interface SocketTransport {
   /** Sends a frame. Without an open connection it answers false, and the frame is dropped. */
   write(frame: object): boolean
+  /** Ends a pause between two attempts to connect. */
+  endPause(): void
   /** Closes the connection for good, without any further event. */
   destroy(): void
 }
@@ -88,7 +90,10 @@ export function openTransport(address: string, events: TransportEvents): SocketT
 
   /** Once the network is back nobody waits for the rest of a pause, or for an attempt that began without it. */
   function hurry(): void {
-    if (isOpen()) return
+    if (!isOpen()) connectNow()
+  }
+
+  function connectNow(): void {
     letGo()
     wait = MIN_WAIT_MS
     connect()
@@ -101,6 +106,9 @@ export function openTransport(address: string, events: TransportEvents): SocketT
       if (!isOpen()) return false
       socket!.send(JSON.stringify(frame))
       return true
+    },
+    endPause() {
+      if (!socket) connectNow()
     },
     destroy() {
       window.removeEventListener('online', hurry)

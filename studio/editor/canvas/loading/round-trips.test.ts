@@ -67,6 +67,7 @@ function setUp() {
             )
           return true
         },
+        endPause() {},
         destroy() {},
       }
     },
