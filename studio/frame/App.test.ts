@@ -237,6 +237,14 @@ describe('the window title', () => {
     expect(document.title).toBe('Home · prod.example (production) · Kelm Studio')
   })
 
+  it('names no page while the sign-in page is shown', async () => {
+    await signIn()
+    document.title = 'Home · prod.example · Kelm Studio'
+    Auth.authenticated = false
+    await emit('show-login')
+    await vi.waitFor(() => expect(document.title).toBe('prod.example (production) · Kelm Studio'))
+  })
+
   it('and the accent follow the cluster of the address', async () => {
     const accent = () => document.documentElement.style.getPropertyValue('--cluster-accent')
     expect(accent()).toBe('#dc2626')
