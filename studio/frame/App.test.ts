@@ -100,6 +100,12 @@ it('moves between the sign-in page and the signed-in frame', async () => {
   expect(box.querySelector('#sign-in')!.textContent).toBe('false ')
 })
 
+it.each(['/', '/prod.example/', '/prod.example/home'])('the menu marks the home page at %s', async (address) => {
+  await router.push(address)
+  await signIn()
+  expect(box.querySelector('.side [aria-current]')?.textContent.trim()).toBe('General Information')
+})
+
 it('shows no menu beside a first page that is still being fetched, and may not want one', async () => {
   app.unmount()
   let arrive = (_page: object) => {}
