@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { useEditors } from './support/editors'
-import { work } from './support/operator'
+import { editBlock, work } from './support/operator'
 import { brokenWires, differences, pictureOf } from './support/pictures'
 
 const editors = useEditors()
@@ -54,4 +54,28 @@ it('text typed in a popup and the text view is back after a session has ended', 
   page = await editors.signIn(page, 'demo', guid)
   await expect.poll(() => source().innerText()).toContain('// In the text')
   expect(await popup().inputValue()).toBe('In the popup')
+})
+
+it('a refused change is back after a sign-out in another window, which ends this one without a question', async () => {
+  const blueprint = await editors.newBlueprint(5)
+  const page = await editors.openWindow('demo', blueprint.guid)
+  const { guid } = (await blueprint.stored())[0]!._meta
+  await editors.control('fail', {
+    method: 'PUT',
+    path: 'blueprintactions/bulkunsaved',
+    code: 'VALIDATION_FAILED',
+    fields: { items: [{ index: 0, errors: [{ code: 'invalid_pin' }] }] },
+  })
+  await page.evaluate(editBlock, { guid, fields: { label: 'Refused' } })
+  await expect.poll(() => page.evaluate(() => window.editor.drafts.validation.held.size)).toBe(1)
+
+  const beside = await page.context().newPage()
+  await beside.goto(new URL(`/${editors.host}/home`, page.url()).href)
+  await beside.locator('.side > footer').getByText('Sign out').click()
+  await beside.getByRole('dialog').getByRole('button', { name: 'Sign out' }).click()
+  await page.getByText(`You signed out of ${editors.host} in another window.`).waitFor()
+  await editors.signIn(page, 'demo', blueprint.guid)
+  const shown = () => page.evaluate((guid) => window.editor.blocks.records.get(guid)!.label, guid)
+  await expect.poll(shown).toBe('Refused')
+  await editors.control('calm')
 })

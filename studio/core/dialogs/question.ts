@@ -45,6 +45,8 @@ export async function leaveBecause<T>(why: Pick<Question, 'title' | 'text'>, lea
   return leave().finally(() => (reason = null))
 }
 let reason: Pick<Question, 'title' | 'text'> | null = null
+/** Is the page being left for such a reason? */
+export const hasToLeave = (): boolean => reason !== null
 
 /**
  * Asks whether the page may be left without its changes. Several requests at once share one question, as when the

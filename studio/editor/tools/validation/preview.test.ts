@@ -29,6 +29,7 @@ function setUp(...records: ActionRecord[]) {
     isAllowed: () => true,
     drafts: {
       validation,
+      areTextsKept: () => true,
       drain: async () => true,
       giveUpRefused() {},
       hasSessionEnded: () => false,

@@ -1,5 +1,5 @@
 import { counted } from '#components/format/texts'
-import { askToLeave, isLedAway } from '#core/dialogs/question'
+import { askToLeave, hasToLeave, isLedAway } from '#core/dialogs/question'
 import { LEAVING } from '#libs/leaving'
 import { shallowRef } from 'vue'
 import type { Drafts } from '../../edits/drafts/drafts'
@@ -24,6 +24,7 @@ export interface PreviewState {
 export type PreviewOptions = Pick<Foundation, 'blocks' | 'notify' | 'types'> & {
   drafts: Pick<
     Drafts,
+    | 'areTextsKept'
     | 'drain'
     | 'giveUpRefused'
     | 'hasSessionEnded'
@@ -173,7 +174,8 @@ export function createPreview(options: PreviewOptions) {
       const guids = refusedGuids(validation)
       if (!guids.length && drafts.isLosing()) return askToLeave(LEAVING.unsent.text, LEAVING.unsent.title)
       // After the next sign-in the refused changes are still here.
-      if (leaveConfirmed || !guids.length || drafts.hasSessionEnded()) return true
+      const isSignedOut = drafts.hasSessionEnded() || (hasToLeave() && drafts.areTextsKept())
+      if (leaveConfirmed || !guids.length || isSignedOut) return true
       if (isLedAway()) return false
       const changes = guids.map((guid) => {
         const before = blocks.records.get(guid) ?? { _meta: { guid }, type: '', in_pins: [], out_pins: [] }
