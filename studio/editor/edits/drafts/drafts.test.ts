@@ -1855,6 +1855,18 @@ test('to undo an edit does not bring a block back that a colleague has removed s
   expect(notices.at(-1)).toContain('changed since')
 })
 
+test('an edit that came after the end of the session goes once the operator has signed in again', async () => {
+  const { drafts, edit, hub, requests } = setUp()
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.fail(new Error('SCOPE_ACCESS_FORBIDDEN'))
+  await pass(60_000)
+  expect([requests.length, drafts.hasSessionEnded()]).toEqual([1, true])
+  hub.emit('user', { username: 'me' })
+  await pass()
+  expect(requests[1]!.body).toMatchObject([{ value: 'mine' }])
+})
+
 test('whoever wrote a text that a pending edit replaces has worked on the draft, too', async () => {
   const { drafts, edit, hear } = setUp()
   edit('a', 'mine')

@@ -174,6 +174,7 @@ export function createDrafts(options: DraftsOptions) {
     writes.queueChanges(changes)
   }
   lifetime.follow(hub, 'user', followName)
+  lifetime.follow(hub, 'user', writes.noteSignedIn)
 
   lifetime.follow(hub, 'connection:socket:changed', broadcasts.noteSocket)
   lifetime.follow(hub, 'bp:restore:started', broadcasts.noteOwnRestore)

@@ -98,7 +98,7 @@ export function createWrites(options: WritesOptions) {
   let retryPause = RETRY_MS
   let patience = PATIENCE_MS
   let isAnswered = true
-  /** The cluster refuses whatever this page asks from then on. What waits is left to the next page. */
+  /** The cluster refuses whatever this page asks until the operator signs in again. Otherwise the next page has it. */
   let hasSessionEnded = false
   /** The cluster failed to read the blocks. Until it can, edits wait: they may undo what others did meanwhile. */
   let isBehind = false
@@ -563,6 +563,7 @@ export function createWrites(options: WritesOptions) {
     },
 
     hasSessionEnded: (): boolean => hasSessionEnded,
+    noteSignedIn: (): void => void (hasSessionEnded = false),
     isResetting: (): boolean => isResetting,
 
     /** Changes that would be lost if the window closed now. */

@@ -36,6 +36,7 @@ function setUp({ held = [] as string[], waiting = [] as string[], canSave = true
   const drain = vi.fn(async () => true)
   const drafts = {
     drain,
+    hasSessionEnded: () => false,
     isPending: (guid: string) => [...held, ...waiting].includes(guid),
     isOnItsWay: (guid: string) => waiting.includes(guid),
     othersIn: (guids: Iterable<string>) => new Map([...guids].includes('shared') ? [['ines', 1]] : []),

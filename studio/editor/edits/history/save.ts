@@ -22,7 +22,10 @@ export type SaveOptions = Pick<
   'blocks' | 'canSave' | 'cluster' | 'hub' | 'isReadOnly' | 'notify' | 'people' | 'state'
 > & {
   journal: Pick<Journal, 'savePoint'>
-  drafts: Pick<Drafts, 'drain' | 'isOnItsWay' | 'isPending' | 'othersIn' | 'updateBlueprint' | 'validation'>
+  drafts: Pick<
+    Drafts,
+    'drain' | 'hasSessionEnded' | 'isOnItsWay' | 'isPending' | 'othersIn' | 'updateBlueprint' | 'validation'
+  >
   changes: ChangedActions
   connection: Connection
 }
@@ -33,6 +36,7 @@ const SHOWN_S = 4
 const TRIES = 3
 const IN_THE_PAST = 'The timeline shows earlier saves. Close it to save your changes.'
 const READ_ONLY = 'This view only shows the blueprint. There is nothing to save here.'
+const SIGNED_OUT = 'you are signed out. Your changes are still here: sign in again, then save.'
 const NO_RIGHT = 'You need Kelm Production Developer permissions to save blueprints.'
 
 /** Saves the operator's drafts. */
@@ -55,7 +59,8 @@ export function createSave(options: SaveOptions) {
       await saveChanges(`blueprintactions/unsaved/${encodeURIComponent(state.blueprint._meta.guid)}`, wanted)
       isHeldUp = false
     } catch (error) {
-      const text = `Could not save changes: ${saveRefusalText(error)}`
+      const reason = drafts.hasSessionEnded() ? SIGNED_OUT : saveRefusalText(error)
+      const text = `Could not save changes: ${reason}`
       notify({ title: 'Error', text, tone: 'red', seconds: SHOWN_S })
     } finally {
       savingActions.value = false
