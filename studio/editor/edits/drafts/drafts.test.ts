@@ -1874,16 +1874,26 @@ test('whoever wrote a text that a pending edit replaces has worked on the draft,
   expect([...drafts.othersIn(['a'])]).toEqual([['ines', 1]])
 })
 
-test('a removal that came over an undone edit is not taken over, and one that both have made can be undone', async () => {
-  const { blocks, drafts, edit, hear, requests, undo } = setUp()
-  const hers = { value: 'hers', modified_user: 'ines' }
-  blocks.put([block('a', hers), block('b')])
+test.each([
+  ['after', 'hers'],
+  ['before', 'hers'],
+  ['before', undefined],
+])('a removal that comes %s an edit is undone stays (%s)', async (when, value) => {
+  const { blocks, edit, hear, journal, notices, requests, undo } = setUp()
+  const removed = block('a', { value, modified_user: 'ines', is_removed: true })
+  if (value) blocks.put([block('a', { value, modified_user: 'ines' })])
+  else journal.savePoint.put(blocks.records.get('a')!)
   edit('a', 'mine')
+  if (when === 'before') await hear('updated', 'theirs', removed)
   undo.undoRecent()
-  await hear('updated', 'theirs', block('a', { ...hers, is_removed: true }))
+  if (when === 'after') await hear('updated', 'theirs', removed)
   await pass()
-  expect([requests.length, blocks.records.get('a')]).toMatchObject([0, { ...hers, is_removed: true }])
+  const { is_removed, modified_user } = blocks.records.get('a')!
+  expect([requests.length, notices, is_removed, modified_user]).toEqual([0, [], true, 'ines'])
+})
 
+test('a removal that two have made can be undone by either', async () => {
+  const { blocks, drafts, hear, undo } = setUp()
   drafts.updateActionWithData(block('b', { is_removed: true }))
   await hear('updated', 'theirs', block('b', { is_removed: true, modified_user: 'ines' }))
   undo.undoRecent()

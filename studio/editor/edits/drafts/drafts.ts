@@ -169,9 +169,9 @@ export function createDrafts(options: DraftsOptions) {
     name = username()
     contributors.rename(earlier, name)
     const own = [...blocks.records.values()].filter(({ modified_user: by }) => by === earlier || by === name)
-    const changes = own.map((before) => ({ before, after: { ...before, modified_user: name } }))
-    blocks.put(changes.map(({ after }) => after))
-    writes.queueChanges(changes)
+    const renamed = own.map((block) => ({ ...block, modified_user: name }))
+    blocks.put(renamed)
+    writes.queueChanges(renamed.map((block) => ({ before: block, after: block })))
   }
   lifetime.follow(hub, 'user', followName)
   lifetime.follow(hub, 'user', writes.noteSignedIn)

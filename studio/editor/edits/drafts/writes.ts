@@ -295,12 +295,13 @@ export function createWrites(options: WritesOptions) {
     return copies.every((copy) => copy !== undefined && isSameBlock(own, copy)) && !late.mayReplace(own)
   }
 
-  /** The edit of a colleague's draft was undone before it went. */
+  /** The edit of a colleague's draft was undone before it went. It keeps no block that they have removed meanwhile. */
   function isUndone(own: Own): boolean {
     const { guid } = own._meta
     const base = stored.baseOf(guid)
     const isTheirs = base?.modified_user !== undefined && base.modified_user !== username()
-    return isTheirs && !toldEdits.isUnanswered(guid) && !diffFields(base, own).length && isAsStored(own)
+    if (!isTheirs || toldEdits.isUnanswered(guid)) return false
+    return base.is_removed ? isLeftToOthers(own) : !diffFields(base, own).length && isAsStored(own)
   }
 
   /** The same, or others have removed the block, which only the refused edit had kept. */
