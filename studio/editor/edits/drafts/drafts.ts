@@ -173,8 +173,8 @@ export function createDrafts(options: DraftsOptions) {
     blocks.put(renamed)
     writes.queueChanges(renamed.map((block) => ({ before: block, after: block })))
   }
-  lifetime.follow(hub, 'user', followName)
   lifetime.follow(hub, 'user', writes.noteSignedIn)
+  lifetime.follow(hub, 'user', followName)
 
   lifetime.follow(hub, 'connection:socket:changed', broadcasts.noteSocket)
   lifetime.follow(hub, 'bp:restore:started', broadcasts.noteOwnRestore)

@@ -103,6 +103,9 @@ export function createWrites(options: WritesOptions) {
   /** The cluster failed to read the blocks. Until it can, edits wait: they may undo what others did meanwhile. */
   let isBehind = false
   const stored = createStoredCopies(toldEdits)
+  /** The operator may be renamed, and the cluster then saves nothing that has the earlier name. */
+  const ownNames = new Set([username()])
+  const isTheirDraft = ({ modified_user: author }: ActionRecord) => author !== undefined && !ownNames.has(author)
   /** The number of the newest write with each block. */
   const writeOf = new Map<string, number>()
   let writeSeq = 0
@@ -299,8 +302,7 @@ export function createWrites(options: WritesOptions) {
   function isUndone(own: Own): boolean {
     const { guid } = own._meta
     const base = stored.baseOf(guid)
-    const isTheirs = base?.modified_user !== undefined && base.modified_user !== username()
-    if (!isTheirs || toldEdits.isUnanswered(guid)) return false
+    if (!base || !isTheirDraft(base) || toldEdits.isUnanswered(guid)) return false
     return base.is_removed ? isLeftToOthers(own) : !diffFields(base, own).length && isAsStored(own)
   }
 
@@ -421,7 +423,7 @@ export function createWrites(options: WritesOptions) {
     if (who !== (own.modified_user ?? username())) news.meet({ own, theirs, base: newsBase, who })
     // The edit was undone before it went. A write would only take their draft over.
     const hasGone = sent.has(guid) || toldEdits.isUnanswered(guid)
-    const isStanding = !theirs.is_removed || theirs.modified_user !== undefined
+    const isStanding = theirs.modified_user ? isTheirDraft(theirs) : !theirs.is_removed
     const isUndone = !hasGone && (isStanding || journal.isAsSaved(own)) && !diffFields(base, own).length
     // They have done the same as what the cluster refused here.
     if ((stateOf(guid) === 'held' || isUndone) && isAsStored(joined)) {
@@ -564,7 +566,10 @@ export function createWrites(options: WritesOptions) {
     },
 
     hasSessionEnded: (): boolean => hasSessionEnded,
-    noteSignedIn: (): void => void (hasSessionEnded = false),
+    noteSignedIn(): void {
+      hasSessionEnded = false
+      ownNames.add(username())
+    },
     isResetting: (): boolean => isResetting,
 
     /** Changes that would be lost if the window closed now. */
