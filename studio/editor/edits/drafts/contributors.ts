@@ -47,6 +47,8 @@ export function createContributors(
   storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
 ) {
   const drafts = new Map<string, Draft>()
+  /** Who had worked on each block's last draft when that ended. */
+  const ended = new Map<string, Names>()
   /** Blocks on which the operator has worked, without anything that the cluster took yet. */
   const unsent = new Set<string>()
   const host = ClusterRest.customHost
@@ -74,6 +76,15 @@ export function createContributors(
   const withoutOwnAgents = (names: Names = []): Names => names.filter((name) => !isOwnAgentAuthor(name, username()))
   const setNames = (guid: string, names: Names): void =>
     void drafts.set(guid, { names: [...new Set(names)], saved: drafts.get(guid)?.saved })
+  const namesOf = (guid: string): Names => drafts.get(guid)?.names ?? []
+
+  /** Who else is among the authors of these blocks, and of how many of them. */
+  function countOthers(guids: Iterable<string>, authorsOf: (guid: string) => Names): ReadonlyMap<string, number> {
+    const counts = new Map<string, number>()
+    for (const name of [...guids].flatMap(authorsOf))
+      if (name !== username()) counts.set(name, (counts.get(name) ?? 0) + 1)
+    return counts
+  }
 
   /** Who has worked on which drafts, except where the draft itself says it: one of a single author names them. */
   function unnamed(): ToldContributors {
@@ -104,6 +115,7 @@ export function createContributors(
     for (const { guid, before, after } of changes) {
       const user = after?.modified_user
       if (!user) {
+        if (drafts.has(guid)) ended.set(guid, namesOf(guid))
         drafts.delete(guid)
         continue
       }
@@ -122,10 +134,11 @@ export function createContributors(
 
   return {
     unnamed,
-    namesOf: (guid: string): Names => drafts.get(guid)?.names ?? [],
+    namesOf,
     /** A pending edit takes in their copy. After a save or a reset only the operator has unsaved work in the block. */
     noteJoined({ _meta: { guid }, modified_user: author }: Theirs): void {
-      setNames(guid, author ? [...(drafts.get(guid)?.names ?? []), author] : [username()])
+      if (!author) ended.set(guid, namesOf(guid))
+      setNames(guid, author ? [...namesOf(guid), author] : [username()])
       remember()
     },
     noteAccepted: (guid: string): void => void unsent.delete(guid),
@@ -140,7 +153,7 @@ export function createContributors(
     },
     /** The operator's agents have ended their draft, and the operator's own is there again. */
     noteGivenBack({ _meta }: ActionRecord): void {
-      setNames(_meta.guid, withoutOwnAgents(drafts.get(_meta.guid)?.names))
+      setNames(_meta.guid, withoutOwnAgents(namesOf(_meta.guid)))
       remember()
     },
     /** Another window says who has worked on drafts. It can't know which of them the operator's agents gave back. */
@@ -154,14 +167,11 @@ export function createContributors(
       for (const [guid, { names }] of drafts) setNames(guid, names.map(renamed))
       remember()
     },
-    hasOwnWork: (guid: string): boolean => drafts.get(guid)?.names.includes(username()) ?? false,
+    hasOwnWork: (guid: string): boolean => namesOf(guid).includes(username()),
     /** Who else has worked on these blocks, and on how many of them. */
-    othersIn(guids: Iterable<string>): ReadonlyMap<string, number> {
-      const counts = new Map<string, number>()
-      for (const name of [...guids].flatMap((guid) => drafts.get(guid)?.names ?? []))
-        if (name !== username()) counts.set(name, (counts.get(name) ?? 0) + 1)
-      return counts
-    },
+    othersIn: (guids: Iterable<string>) => countOthers(guids, namesOf),
+    /** The same for blocks that were saved just now. Others may have gone on with them until then. */
+    othersInSaved: (guids: Iterable<string>) => countOthers(guids, (guid) => ended.get(guid) ?? namesOf(guid)),
     dispose(): void {
       stopWatching()
       stopFollowing()

@@ -287,6 +287,7 @@ export function createDrafts(options: DraftsOptions) {
     // Others on this blueprint
     aiActivity: broadcasts.aiActivity,
     othersIn: contributors.othersIn,
+    othersInSaved: contributors.othersInSaved,
     /** Who wrote the block as it is, saved or not. */
     authorOf(guid: string): string | null | undefined {
       const block = blocks.records.get(guid)

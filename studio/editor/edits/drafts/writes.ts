@@ -298,12 +298,17 @@ export function createWrites(options: WritesOptions) {
     return copies.every((copy) => copy !== undefined && isSameBlock(own, copy)) && !late.mayReplace(own)
   }
 
-  /** The edit of a colleague's draft was undone before it went. It keeps no block that they have removed meanwhile. */
+  /** Whether the cluster may have the edit already, or get it in a moment. */
+  const hasGone = (guid: string): boolean => sent.has(guid) || toldEdits.isUnanswered(guid)
+  /** The edit was undone before it went. */
+  const isNothing = (base: Base, own: Own): boolean => !hasGone(own._meta.guid) && !diffFields(base, own).length
+
+  /** The same for one of a colleague's draft. It keeps no block that they have removed meanwhile. */
   function isUndone(own: Own): boolean {
     const { guid } = own._meta
     const base = stored.baseOf(guid)
-    if (!base || !isTheirDraft(base) || toldEdits.isUnanswered(guid)) return false
-    return base.is_removed ? isLeftToOthers(own) : !diffFields(base, own).length && isAsStored(own)
+    if (!base || !isTheirDraft(base) || hasGone(guid)) return false
+    return base.is_removed ? isLeftToOthers(own) : isNothing(base, own) && isAsStored(own)
   }
 
   /** The same, or others have removed the block, which only the refused edit had kept. */
@@ -421,12 +426,11 @@ export function createWrites(options: WritesOptions) {
     const { modified_user: who } = theirs
     // One that was undone bears no name.
     if (who !== (own.modified_user ?? username())) news.meet({ own, theirs, base: newsBase, who })
-    // The edit was undone before it went. A write would only take their draft over.
-    const hasGone = sent.has(guid) || toldEdits.isUnanswered(guid)
+    // A write of an undone edit would only take their draft over.
     const isStanding = theirs.modified_user ? isTheirDraft(theirs) : !theirs.is_removed
-    const isUndone = !hasGone && (isStanding || journal.isAsSaved(own)) && !diffFields(base, own).length
+    const isOver = isNothing(base, own) && (isStanding || journal.isAsSaved(own))
     // They have done the same as what the cluster refused here.
-    if ((stateOf(guid) === 'held' || isUndone) && isAsStored(joined)) {
+    if ((stateOf(guid) === 'held' || isOver) && isAsStored(joined)) {
       waiting.delete(guid)
       blocks.put([joined])
       // A refused removal may have given way.
@@ -598,8 +602,7 @@ export function createWrites(options: WritesOptions) {
     noteRemoved(guid: string): void {
       const [base, own] = [stored.baseOf(guid), waiting.get(guid) ?? sent.get(guid)]
       if (!base || !own) return
-      const isUndone = !sent.has(guid) && !toldEdits.isUnanswered(guid) && !diffFields(base, own).length
-      if (!isUndone) return void stored.take(asGone(base), undefined)
+      if (!isNothing(base, own)) return void stored.take(asGone(base), undefined)
       waiting.delete(guid)
       kept.forget([guid])
       stored.end(guid)

@@ -5,6 +5,7 @@ import { createNotify } from '#core/notices/notify'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ref } from 'vue'
 import { createBlocks } from '../../ground/blocks'
+import { createContributors } from '../drafts/contributors'
 import { emptyValidationState, setMark } from '../drafts/validation-state'
 import { createLifetime } from '#core/events/lifetime'
 import { createPeople } from '../../ground/people'
@@ -34,12 +35,13 @@ function setUp({ held = [] as string[], waiting = [] as string[], canSave = true
     setMark(validation, guid, 'red', [])
   }
   const drain = vi.fn(async () => true)
+  const state = { timelineMode, blueprint: { _meta: { guid: 'bp' }, title: 'Orders', tags: [] } } as never
   const drafts = {
     drain,
     hasSessionEnded: () => false,
     isPending: (guid: string) => [...held, ...waiting].includes(guid),
     isOnItsWay: (guid: string) => waiting.includes(guid),
-    othersIn: (guids: Iterable<string>) => new Map([...guids].includes('shared') ? [['ines', 1]] : []),
+    ...createContributors({ blocks, journal, state, username: () => 'me' }, { getItem: () => null, setItem() {} }),
     updateBlueprint: async () => {},
     validation,
   }
@@ -56,7 +58,7 @@ function setUp({ held = [] as string[], waiting = [] as string[], canSave = true
     people: createPeople(),
     cluster: cluster as never,
     drafts: drafts as never,
-    state: { timelineMode, blueprint: { _meta: { guid: 'bp' }, title: 'Orders', tags: [] } } as never,
+    state,
   })
   const put = (guid: string, modified_user?: string, value?: unknown) =>
     blocks.put([block(guid, { ...(modified_user && { modified_user }), value })])
@@ -215,13 +217,15 @@ test.each([
 })
 
 test.each([
-  ['', []],
-  [', also of a block with a newer edit', ['shared']],
-])('a save that takes work of a colleague along says whose%s', async (_, waiting) => {
+  ['', ['ines', 'me'], [], []],
+  [', also of a block with a newer edit', ['ines', 'me'], [], ['a']],
+  [', also where they came while it was under way', ['me'], ['ines', 'me', undefined], []],
+])('a save that takes work of a colleague along says whose%s', async (_, before, meanwhile, waiting) => {
   const { asked, put, save, notices } = setUp({ waiting })
-  put('shared', 'me')
+  before.forEach((who, at) => put('a', who, at))
   const saving = save()
   await pass()
+  meanwhile.forEach((who, at) => put('a', who, `later ${at}`))
   asked[0]!.answer()
   await saving
   expect(notices).toEqual([expect.stringContaining('ines worked on this block too')])

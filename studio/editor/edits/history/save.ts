@@ -24,7 +24,14 @@ export type SaveOptions = Pick<
   journal: Pick<Journal, 'savePoint'>
   drafts: Pick<
     Drafts,
-    'drain' | 'hasSessionEnded' | 'isOnItsWay' | 'isPending' | 'othersIn' | 'updateBlueprint' | 'validation'
+    | 'drain'
+    | 'hasSessionEnded'
+    | 'isOnItsWay'
+    | 'isPending'
+    | 'othersIn'
+    | 'othersInSaved'
+    | 'updateBlueprint'
+    | 'validation'
   >
   changes: ChangedActions
   connection: Connection
@@ -106,7 +113,6 @@ export function createSave(options: SaveOptions) {
         })
         const revisions = operations.length ? [revisionRecord(operations)] : []
         const all = new Set([...guids, ...sent.map(({ _meta }) => _meta.guid)])
-        const others = othersWork(all, drafts, people)
         hub.emit('bp:save:started')
         const request = cluster.request('POST', path, { body: { guids: [...all], commit_message: '', revisions } })
         const answer = await within(ANSWER_MS, request)
@@ -114,11 +120,11 @@ export function createSave(options: SaveOptions) {
         const failed = settle(sent, answer)
         // The operator hears of that, and not of a success.
         if (isOver) return
+        failed.forEach((guid) => all.delete(guid))
+        const others = othersWork(all, { othersIn: drafts.othersInSaved }, people)
         const notStored = await notStoredOf([...takenOver, ...failed])
-        return sayResult(
-          notStored,
-          [others, halfSavedText(own, [...changedActions].filter(isTheirs), options)].filter(Boolean).join(' '),
-        )
+        const halfSaved = halfSavedText(own, [...changedActions].filter(isTheirs), options)
+        return sayResult(notStored, [others, halfSaved].filter(Boolean).join(' '))
       } catch (error) {
         // If the blueprint is locked at a second try, the lock belongs to the first one.
         const isOwnLock = isRetry && refusalCode(error) === 'DRAFT_LOCKED'
