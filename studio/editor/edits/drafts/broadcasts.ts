@@ -48,6 +48,7 @@ export type BroadcastsOptions = Pick<
     | 'lostTo'
     | 'newest'
     | 'noteGone'
+    | 'noteLate'
     | 'noteRemoved'
     | 'noteTold'
     | 'queueChanges'
@@ -315,6 +316,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
       if (method === 'undo' && (heard === 'joined' || heard === 'shown')) reset.push(guid)
       switch (heard) {
         case 'nothing':
+          if (block && source === 'here') writes.noteLate(block)
           continue
         case 'late write':
           late.noteCome(block!)

@@ -179,6 +179,11 @@ export function createStoredCopies(
       bases.set(late._meta.guid, newest)
     },
 
+    /** A late write from here has come, while a newer edit is pending. */
+    noteLate(late: Own): void {
+      if (copies.has(late._meta.guid)) add(late, newestOf(late._meta.guid), undefined, true)
+    },
+
     /** The cluster took a write from here. `joined` is what it wrote with what others did since. */
     accept(sent: Own, joined: ActionRecord): void {
       const { guid } = sent._meta

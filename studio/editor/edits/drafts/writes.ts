@@ -597,6 +597,12 @@ export function createWrites(options: WritesOptions) {
         sent.delete(guid)
       }
     },
+    /** A write from here comes that isn't the newest. To undo a newer edit doesn't undo this one. */
+    noteLate(copy: ActionRecord): void {
+      const own = sent.get(copy._meta.guid)
+      const isNewest = own && isSameBlock(own, copy)
+      if (isPending(copy._meta.guid) && !isNewest && late.cameAs(copy)) stored.noteLate(copy)
+    },
     joinPending,
     /** The cluster no longer has the block. An edit on its way there brings it back, unless that was undone. */
     noteRemoved(guid: string): void {
