@@ -4,6 +4,7 @@ import { ClusterRest } from '#core/cluster/cluster-rest'
 import { createScene } from '../../studio/editor/canvas/scene'
 import { createWiring } from '../../studio/editor/canvas/wiring/wiring'
 import { fetchActions } from '../../studio/editor/canvas/loading/fetch-actions'
+import { blocksIn, isEdit } from '../../studio/editor/canvas/loading/heard-edits'
 import { lookAtCanvas } from '../../studio/editor/canvas/loading/read-blocks'
 import { reconcileCachedActions } from '../../studio/editor/canvas/loading/reconcile'
 import type { Editor } from '../../studio/editor/editor'
@@ -51,8 +52,10 @@ export async function openWindow(username: string, token: string, guid: string, 
     'wires-found': drafts.halfWires.hearFound,
     'edit-replaced': drafts.broadcastReplaced,
   }
+  const gone = new Set<string>()
   followChannel(channel, {
     hear(broadcast) {
+      for (const one of isEdit(broadcast) ? blocksIn(broadcast) : []) gone[one.isGone ? 'add' : 'delete'](one.guid)
       const { event = '', target_websocket_id: target = cluster.websocket_id } = broadcast
       if (target === cluster.websocket_id) hears[event]?.(broadcast)
     },
@@ -71,7 +74,7 @@ export async function openWindow(username: string, token: string, guid: string, 
     await types.loadTypesFromCache(rows.map(({ type }) => String(type)))
     const isOurs = (one: string) =>
       before.pending.has(one) || drafts.isPending(one) || blocks.records.get(one) !== before.shown.get(one)
-    const fresh = rows.flatMap((row) => readBlock(row) ?? [])
+    const fresh = rows.flatMap((row) => readBlock(row) ?? []).filter(({ _meta }) => !gone.has(_meta.guid))
     const { apply, removeGuids } = reconcileCachedActions(blocks.records, fresh, isOurs)
     blocks.put(apply)
     blocks.remove(removeGuids)
@@ -79,7 +82,8 @@ export async function openWindow(username: string, token: string, guid: string, 
     drafts.halfWires.look()
   }
   hub.on('connection:state', (connection) => {
-    if (connection === 'open' && !state.isLoading) void read().catch(() => {})
+    if (connection !== 'open') gone.clear()
+    else if (!state.isLoading) void read().catch(() => {})
   })
   state.blueprint = { _meta: { guid }, tags: [] }
   await read()

@@ -1,7 +1,7 @@
 // The rules for changing, saving and resetting a block. Each takes the stored block and gives the next one.
 
 import { isDeepStrictEqual } from 'node:util'
-import type { Stored } from '../store'
+import type { Collection, Stored } from '../store'
 import type { Block, BlockFields, Draft, PinEntry } from './records'
 
 /** The end of an agent's signature, behind the name of the user for whom it works. */
@@ -16,6 +16,15 @@ type Header = Pick<Block, 'blueprint_guid' | 'blueprint_title'>
 /** A draft of the user, or of an agent that works for the user. */
 export const isDraftOf = (username: string, { unsaved }: Block): boolean =>
   unsaved?.modified_user === username || unsaved?.modified_user === username + AGENT
+
+/** Signs the drafts of a renamed user, and of their agent, anew: under the earlier name nobody could save them. */
+export function renameAuthor(blocks: Collection<Block>, earlier: string, username: string): void {
+  for (const block of blocks.all()) {
+    if (!isDraftOf(earlier, block)) continue
+    const modified_user = username + block.unsaved!.modified_user!.slice(earlier.length)
+    blocks.replace(block._meta.guid, { ...block, unsaved: { ...block.unsaved, modified_user } })
+  }
+}
 
 export const isNeverSaved = (block: Block): boolean => block.unsaved?.is_created === true
 

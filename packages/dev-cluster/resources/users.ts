@@ -1,3 +1,5 @@
+import { renameAuthor } from '../blueprints/drafts'
+import type { Block } from '../blueprints/records'
 import { ApiError } from '../errors'
 import { hasPermission, requirePermission, type UserRecord } from '../rights'
 import { collection, type Resource } from '../routes'
@@ -32,7 +34,11 @@ export const users: Resource = ({ store, users: records }) => ({
     removing(user, call) {
       if (user._meta.guid === call.user._meta.guid) throw new ApiError('CANNOT_REMOVE_SELF')
     },
-    wrote: ({ user }, after, before) => auditUser(store, user, after, before),
+    wrote({ user }, after, before) {
+      auditUser(store, user, after, before)
+      if (!after || !before || after.username === before.username) return
+      renameAuthor(store.collection<Block>('blueprintactions'), before.username, after.username)
+    },
   }),
   ...collection({ path: '_system/users', records, calls: ['search'] }),
   'POST users/:guid/reset-login-attempts': ({ user, params }) => {

@@ -74,8 +74,11 @@ export function createContributors(
   }
 
   const withoutOwnAgents = (names: Names = []): Names => names.filter((name) => !isOwnAgentAuthor(name, username()))
-  const setNames = (guid: string, names: Names): void =>
-    void drafts.set(guid, { names: [...new Set(names)], saved: drafts.get(guid)?.saved })
+  const earlierNames = new Set<string>()
+  function setNames(guid: string, names: Names): void {
+    const current = names.map((name) => (earlierNames.has(name) ? username() : name))
+    drafts.set(guid, { names: [...new Set(current)], saved: drafts.get(guid)?.saved })
+  }
   const namesOf = (guid: string): Names => drafts.get(guid)?.names ?? []
 
   /** Who else is among the authors of these blocks, and of how many of them. */
@@ -162,9 +165,10 @@ export function createContributors(
         setNames(guid, [...withoutOwnAgents(namesIn(told, guid, saved)), ...names])
       remember()
     },
-    rename(earlier: string, name: string): void {
-      const renamed = (one: string) => (one === earlier ? name : one)
-      for (const [guid, { names }] of drafts) setNames(guid, names.map(renamed))
+    /** The operator has another name now. Other windows may still tell the earlier one. */
+    rename(earlier: string): void {
+      earlierNames.add(earlier)
+      for (const [guid, { names }] of drafts) setNames(guid, names)
       remember()
     },
     hasOwnWork: (guid: string): boolean => namesOf(guid).includes(username()),

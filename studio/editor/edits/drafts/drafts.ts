@@ -47,7 +47,7 @@ export type DraftsOptions = Foundation & {
  * words of its files stand in `glossary.ts`, and whose edit counts in a table of docs/editor.md.
  */
 export function createDrafts(options: DraftsOptions) {
-  const { blocks, hub, isReadOnly, notify, state, userId, username } = options
+  const { blocks, hub, notify, state, userId, username } = options
   const lifetime = createLifetime()
   const [host, user] = [ClusterRest.customHost, userId()]
   /** What one user did is never written in the name of another. */
@@ -162,16 +162,14 @@ export function createDrafts(options: DraftsOptions) {
   lifetime.own(createFollowDefinitions({ ...options, writes }).dispose)
 
   let name = username()
-  /** Once the operator is renamed the cluster saves nothing that was written under the earlier name: it goes again. */
+  /** The cluster signs the drafts of a renamed operator anew, and this window hears of it later. */
   function followName(): void {
     const earlier = name
-    if (username() === earlier || isReadOnly.value || !isAtHome()) return
+    if (username() === earlier || !isAtHome()) return
     name = username()
-    contributors.rename(earlier, name)
+    contributors.rename(earlier)
     const own = [...blocks.records.values()].filter(({ modified_user: by }) => by === earlier || by === name)
-    const renamed = own.map((block) => ({ ...block, modified_user: name }))
-    blocks.put(renamed)
-    writes.queueChanges(renamed.map((block) => ({ before: block, after: block })))
+    blocks.put(own.map((block) => ({ ...block, modified_user: name })))
   }
   lifetime.follow(hub, 'user', writes.noteSignedIn)
   lifetime.follow(hub, 'user', followName)

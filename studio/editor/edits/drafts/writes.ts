@@ -56,7 +56,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   cluster: Pick<Cluster, 'request'>
   validation: ValidationState
   kept: Pick<KeptEdits, 'edited' | 'joined' | 'sent' | 'accepted' | 'forget'>
-  late: Pick<LateWrites, 'cameAs' | 'mayReplace' | 'giveUp' | 'isEmpty' | 'under'>
+  late: Pick<LateWrites, 'cameAs' | 'hasSent' | 'mayReplace' | 'giveUp' | 'isEmpty' | 'under'>
   journal: Pick<Journal, 'isAsSaved' | 'rebase' | 'savePoint'>
   authors: Pick<Authors, 'hadRemoved' | 'setSince'>
   contributors: Pick<Contributors, 'noteAccepted' | 'noteJoined' | 'noteUndone'>
@@ -103,7 +103,7 @@ export function createWrites(options: WritesOptions) {
   /** The cluster failed to read the blocks. Until it can, edits wait: they may undo what others did meanwhile. */
   let isBehind = false
   const stored = createStoredCopies(toldEdits)
-  /** The operator may be renamed, and the cluster then saves nothing that has the earlier name. */
+  /** The operator may be renamed. */
   const ownNames = new Set([username()])
   const isTheirDraft = ({ modified_user: author }: ActionRecord) => author !== undefined && !ownNames.has(author)
   /** The number of the newest write with each block. */
@@ -597,11 +597,11 @@ export function createWrites(options: WritesOptions) {
         sent.delete(guid)
       }
     },
-    /** A write from here comes that isn't the newest. To undo a newer edit doesn't undo this one. */
+    /** A given-up write has come while a newer edit is pending. To undo that isn't to undo this one. */
     noteLate(copy: ActionRecord): void {
       const own = sent.get(copy._meta.guid)
       const isNewest = own && isSameBlock(own, copy)
-      if (isPending(copy._meta.guid) && !isNewest && late.cameAs(copy)) stored.noteLate(copy)
+      if (isPending(copy._meta.guid) && !isNewest && late.hasSent(copy)) stored.noteLate(copy)
     },
     joinPending,
     /** The cluster no longer has the block. An edit on its way there brings it back, unless that was undone. */

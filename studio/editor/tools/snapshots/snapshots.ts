@@ -128,11 +128,10 @@ export function createSnapshots({ cluster, hub, isReadOnly, notify, panels, stat
       confirmingRestore.value = null
       void drafts.updateBlueprint()
     } catch (error) {
+      // Without an answer nobody knows whose return the next changes are. The saves will tell.
+      hub.emit('bp:restore:ended', null)
       if (isNoAnswer(error)) notify({ title: 'The cluster did not answer', text: MAYBE_RESTORED, tone: 'yellow' })
-      else {
-        hub.emit('bp:restore:ended', null)
-        notify({ title: 'Restore failed', text: messageOf(error), tone: 'red', seconds: SHOWN_S })
-      }
+      else notify({ title: 'Restore failed', text: messageOf(error), tone: 'red', seconds: SHOWN_S })
     }
     restoring.value = false
   }
