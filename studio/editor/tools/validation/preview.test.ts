@@ -1,5 +1,6 @@
 import { questions } from '#core/dialogs/question'
 import { expect, test, vi } from 'vitest'
+import { shallowRef } from 'vue'
 import { createBlocks } from '../../ground/blocks'
 import type { EditOptions } from '../../edits/drafts/edits'
 import { makeFinding } from '../../model/findings'
@@ -19,6 +20,7 @@ function setUp(...records: ActionRecord[]) {
   const steps: string[] = []
   const notices: string[] = []
   const unsent = { isLost: false }
+  const history = { resettingActions: shallowRef(false) }
   const scheduleValidationCheck = vi.fn()
   const previews = createPreview({
     blocks,
@@ -27,10 +29,11 @@ function setUp(...records: ActionRecord[]) {
     types: { loadTypesFromCache: async () => {} } as never,
     context: { block: (guid) => blocks.records.get(guid), typeName: () => null },
     isAllowed: () => true,
+    history,
     drafts: {
       validation,
       areTextsKept: () => true,
-      drain: async () => true,
+      drain: () => (history.resettingActions.value ? new Promise(() => {}) : Promise.resolve(true)),
       giveUpRefused() {},
       hasSessionEnded: () => false,
       isLosing: () => unsent.isLost,
@@ -62,7 +65,19 @@ function setUp(...records: ActionRecord[]) {
     }
     joinGroup(validation, guids)
   }
-  return { ...previews, blocks, stored, unsent, validation, steps, notices, scheduleValidationCheck, find, hold }
+  return {
+    ...previews,
+    blocks,
+    stored,
+    history,
+    unsent,
+    validation,
+    steps,
+    notices,
+    scheduleValidationCheck,
+    find,
+    hold,
+  }
 }
 
 test('repairs of several blocks are one step, and checked again', async () => {
@@ -134,6 +149,17 @@ test('who leaves with refused changes is asked, once and for all', async () => {
   expect(await ask(editor.closeValidationPreview)).toBe(false)
   expect(await ask(editor.applyValidationPreview)).toBe(true)
   expect(await mayLeave()).toBe(true)
+})
+
+test('who leaves during a reset does not wait for it', async () => {
+  const { history, mayLeave } = setUp()
+  history.resettingActions.value = true
+  vi.useFakeTimers()
+  const left = vi.fn()
+  void mayLeave().then(left)
+  await vi.advanceTimersByTimeAsync(0)
+  vi.useRealTimers()
+  expect(left).toHaveBeenCalledWith(true)
 })
 
 test('edits that are in this window only are asked about, and nobody is said to have refused them', async () => {

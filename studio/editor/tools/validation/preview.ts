@@ -6,6 +6,7 @@ import type { Drafts } from '../../edits/drafts/drafts'
 import { isGone } from '../../edits/drafts/held-blocks'
 import { notifyRefusal } from '../../edits/drafts/refusal-notice'
 import { heldGroupMembers, refusedGuids, settleWritten } from '../../edits/drafts/validation-state'
+import type { History } from '../../edits/history/history'
 import type { Foundation } from '../../ground/foundation'
 import type { Check } from './check'
 import { fixProposals, nameOf, restoreProposal, type FixProposal } from './fix-proposals'
@@ -35,6 +36,7 @@ export type PreviewOptions = Pick<Foundation, 'blocks' | 'notify' | 'types'> & {
     | 'updateActions'
     | 'validation'
   >
+  history: Pick<History, 'resettingActions'>
   context: ValidationContext
   isAllowed(): boolean
 } & Pick<Check, 'scheduleValidationCheck'>
@@ -45,7 +47,7 @@ const CHECK_MS = 300
 
 /** Repairs blocks, or puts them back. The changes are shown first, and made only if they are still the same then. */
 export function createPreview(options: PreviewOptions) {
-  const { blocks, notify, types, drafts, context, isAllowed, scheduleValidationCheck } = options
+  const { blocks, notify, types, drafts, history, context, isAllowed, scheduleValidationCheck } = options
   const { validation } = drafts
   const preview = shallowRef<PreviewState | null>(null)
   /** Ends the question whether the operator leaves the page, if it is open. */
@@ -168,9 +170,13 @@ export function createPreview(options: PreviewOptions) {
       restore(shown)
     },
 
-    /** Asks the operator if refused changes would be lost. It waits for the last edits, which may be refused too. */
+    /**
+     * Asks the operator if refused changes would be lost. It waits for the last edits, which may be refused too, unless
+     * a reset holds them up: the operator has agreed to leave before that is done.
+     */
     async mayLeave(): Promise<boolean> {
-      await Promise.race([drafts.drain(), new Promise((resolve) => setTimeout(resolve, LAST_EDITS_MS))])
+      if (!history.resettingActions.value)
+        await Promise.race([drafts.drain(), new Promise((resolve) => setTimeout(resolve, LAST_EDITS_MS))])
       const guids = refusedGuids(validation)
       if (!guids.length && drafts.isLosing()) return askToLeave(LEAVING.unsent.text, LEAVING.unsent.title)
       // After the next sign-in the refused changes are still here.

@@ -1,5 +1,6 @@
 import { defineAsyncComponent, h, watch } from 'vue'
 import type { Drafts } from '../../edits/drafts/drafts'
+import type { History } from '../../edits/history/history'
 import type { Foundation } from '../../ground/foundation'
 import type { BlockChange } from '../../ground/blocks'
 import type { Layout } from '../layout/layout'
@@ -12,6 +13,7 @@ import type { ValidationContext } from '../../model/words'
 export type ValidationOptions = MarksOptions &
   Pick<Foundation, 'blocks' | 'cluster' | 'isReadOnly' | 'notify' | 'panels' | 'state' | 'types'> & {
     drafts: Drafts
+    history: Pick<History, 'resettingActions'>
     layout: Pick<Layout, 'layoutAllowed'>
   }
 
