@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { createEventhub } from '#core/events/eventhub'
-import { createApp, nextTick } from 'vue'
+import { createApp } from 'vue'
 import { createBlocks, type Blocks } from '../../ground/blocks'
 import { block } from '../../ground/test-blocks'
 import { expect, test, vi } from 'vitest'
@@ -26,11 +26,12 @@ test.each([
   ['no change yet', null, ''],
 ])('%s', (_name, record, text) => expect(lastModifiedText(record)).toMatch(text === '' ? /^$/ : text))
 
-test("one's own save is shown until the cluster lists it", async () => {
+test("one's own save is shown until the cluster lists it, and no older one after that", async () => {
   const answers = [
     [{ ...made(5), actions_modified: 5 }],
     [{ ...made(5), actions_modified: 5 }],
     [{ ...made(0), actions_modified: 7 }],
+    [{ ...made(5), actions_modified: 5 }],
   ]
   const cluster = { request: vi.fn(async () => answers.shift()), websocket_id: '' } as never
   const hub = createEventhub()
@@ -45,13 +46,15 @@ test("one's own save is shown until the cluster lists it", async () => {
     app.mount(document.createElement('div'))
     await vi.waitFor(() => expect(text.value).not.toBe(''))
     then()
-    await nextTick()
+    await new Promise((resolve) => setTimeout(resolve))
     app.unmount()
     return text.value
   }
   expect(await show(() => hub.emit('bp:save:completed', { ...made(1), actions_modified: 2 }))).toContain('2 changes')
   expect(await show()).toContain('2 changes')
-  expect(await show()).toContain('7 changes')
+  const askAgain = () => document.dispatchEvent(new Event('visibilitychange'))
+  expect(await show(askAgain)).toContain('7 changes')
+  expect(answers).toHaveLength(0)
   expect(sessionStorage).toHaveLength(0)
 })
 

@@ -51,6 +51,13 @@ export function useLastChange(
     }
   }
 
+  let newest = ownSave()
+  /** The cluster may name an older save than before, as when two of its answers come in the wrong order. */
+  function show(record: ChangeRecord | null): void {
+    if (createdAt(record) >= createdAt(newest)) newest = record
+    text.value = lastModifiedText(newest)
+  }
+
   async function refresh(): Promise<void> {
     if (document.hidden) return
     const must = [{ term: { 'blueprint_guid.keyword': { value: guid } } }]
@@ -58,16 +65,14 @@ export function useLastChange(
     const body = { limit: 1, request_cache: false, bool: { must }, ...order }
     const answer = await cluster.request('POST', 'blueprintchanges/search', { body }).catch(() => null)
     if (!Array.isArray(answer)) return
-    const newest: ChangeRecord | null = isObject(answer[0]) ? answer[0] : null
-    const own = ownSave()
-    const isOwnNewer = createdAt(own) > createdAt(newest)
-    if (own && !isOwnNewer) sessionStorage.removeItem(key)
-    text.value = lastModifiedText(isOwnNewer ? own : newest)
+    const listed: ChangeRecord | null = isObject(answer[0]) ? answer[0] : null
+    if (createdAt(listed) >= createdAt(ownSave())) sessionStorage.removeItem(key)
+    show(listed)
   }
 
   lifetime.follow(hub, 'bp:save:completed', (record) => {
     sessionStorage.setItem(key, JSON.stringify(record))
-    text.value = lastModifiedText(record)
+    show(record)
   })
   // A block that comes, changes or goes without leaving a draft shows that somebody has saved, or gone back to a snapshot.
   let cancel = () => {}
