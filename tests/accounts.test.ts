@@ -99,10 +99,15 @@ it('what was typed for a cluster isn’t saved to another one that has come to i
   expect(await page.locator('[name=cluster_name]').inputValue()).toBe(name)
 })
 
-it('a sign-out ends the user’s other windows', async () => {
+it('a sign-out ends the user’s other windows, which say so until the next sign-in', async () => {
   const page = await openWindow('demo', 'users/overview')
-  await signOut(await openBeside(page, 'demo'))
-  await page.getByText(`You signed out of ${cluster.host} in another window.`).waitFor()
+  const beside = await openBeside(page, 'demo')
+  const notice = page.getByText(`You signed out of ${cluster.host} in another window.`)
+  await signOut(beside)
+  await notice.waitFor()
+  await signIn(beside, 'demo')
+  await notice.waitFor({ state: 'detached' })
+  await signOut(beside)
   await page.reload()
   await page.locator('#host').waitFor()
 })

@@ -29,6 +29,8 @@ export interface StudioEvents {
   'session:saved': [session: SessionRecord]
   /** The user signed out of the cluster. */
   'session:ended': [session: { host: string; username: string }]
+  /** Somebody signed in to a cluster in another window. */
+  'session:saved-elsewhere': [session: SessionRecord]
   'show-login-keep': [host: string]
 
   /** Use `notify` instead. */

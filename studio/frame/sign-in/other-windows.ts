@@ -36,6 +36,7 @@ export function followOtherWindows(): () => void {
 
   const hear = (news: SessionNews) => {
     const { host, username } = news
+    if (news.what === 'saved') eventhub.emit('session:saved-elsewhere', news)
     if (host.toLowerCase() !== ClusterRest.customHost.toLowerCase()) return
     const { user } = Auth
     // The user may have been renamed, so the id counts as well.

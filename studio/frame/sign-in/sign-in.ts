@@ -1,6 +1,7 @@
 import { computed, reactive } from 'vue'
 import type { Router } from 'vue-router'
 import { encodeHandoff } from '#libs/handoff'
+import type { SessionRecord } from '#libs/records'
 import { messageOf } from '#libs/values'
 import { Auth } from '#core/session/auth'
 import { ClusterRest, isNoAnswer } from '#core/cluster/cluster-rest'
@@ -86,6 +87,11 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
 
   const isAnothers = ({ hostname, username }: RecentSessionRow): boolean =>
     Auth.isAnothers({ host: hostname, username })
+
+  /** Who has signed in again in another window isn't told any more that their session here is over. */
+  function noteSignIn(session: SessionRecord): void {
+    if (session.host === state.hostname && !Auth.isAnothers(session)) state.notice = null
+  }
 
   function resetCheck(): void {
     clearTimeout(checkHost)
@@ -311,6 +317,7 @@ export function createSignIn({ router, leaveFor, onVerified }: SignInOptions) {
     recent,
     filteredSessions,
     isAnothers,
+    noteSignIn,
     updateHost,
     clearHostname,
     retryHost,
