@@ -69,6 +69,9 @@ test('an edited text is not left by accident', async () => {
   const leaving = textForm.mayLeave()
   questions.value[0]!.answer(false)
   expect(await leaving).toBe(false)
+  page.querySelector<HTMLElement>('[title^="Load the blueprint"]')!.click()
+  questions.value[0]!.answer(false)
+  expect(text.state.doc.toString()).toContain('c = d()')
 
   page.querySelector<HTMLElement>('.btn-primary')!.click()
   await expect.poll(mayClose).toBe(true)

@@ -144,10 +144,6 @@ export function createSource(options: SourceOptions) {
       editor.setText(edited.text, true)
     },
 
-    async reload(): Promise<void> {
-      if (!busy.value) await exportSource()
-    },
-
     async check(): Promise<void> {
       if (busy.value || !state.loaded) return
       await work('check', async () => {
