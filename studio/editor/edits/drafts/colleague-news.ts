@@ -143,8 +143,8 @@ export function newsOf(change: ForeignChange, shown: Shown, next: Theirs | null)
     if (next.is_removed) return hasOwnWork && isWorkedOn(saved, shown) ? { kind, who: next.modified_user } : null
     return isOwnRemoval(username, shown) && isWorkedOn(saved, next) ? { kind: 'stays', who: next.modified_user } : null
   }
-  if (!hasOwnWork && isSystem) return newsOfSaved(change, shown, next)
-  if (!hasOwnWork || (!next && !isWorkGone(change, shown))) return null
+  const hasUnsaved = hasOwnWork && (next !== null || isWorkGone(change, shown))
+  if (!hasUnsaved) return isSystem ? newsOfSaved(change, shown, next) : null
   if (change.isBehind) return newsOfUnheard(change, shown, next)
   // Whoever wrote the draft last can save it, and everybody by going back to a snapshot that has it.
   if (next && isSameWork(shown, next)) return isSystem && !isBy(shown, username) ? { kind: 'saved' } : null

@@ -42,7 +42,7 @@ export function createContestedPins(options: ContestedPinsOptions) {
     SIDES.flatMap((side) =>
       wiresOf(block, side).flatMap(({ wire, key }) => {
         const other = blocks.records.get(wire.action_guid)
-        const isOurs = other && changed.has(key) && (ours.has(block._meta.guid) || ours.has(wire.action_guid))
+        const isOurs = changed.has(key) && (ours.has(block._meta.guid) || ours.has(wire.action_guid))
         // What somebody has begun there since may be about the wire.
         const isFound = found.has(key) && !block.modified_user && !other?.modified_user
         const isHalf = (isOurs || isFound) && !(other && keysOf(other, opposite(side)).has(key))

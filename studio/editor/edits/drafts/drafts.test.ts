@@ -192,6 +192,21 @@ test('a write without an answer goes again, but never over a newer edit', async 
   expect([notices, drafts.validation.held.size]).toEqual([[], 0])
 })
 
+test('a refused edit is no undone one where an earlier write from here has come since', async () => {
+  const { drafts, edit, hear, requests } = setUp()
+  drafts.updateActionWithData(block('a', { label: 'mine', value: 'mine' }))
+  await pass()
+  await requests[0]!.answer()
+  edit('a', undefined)
+  await pass()
+  await requests[1]!.fail(new NoAnswerError())
+  await hear('updated', 'system', block('a'))
+  await hear('updated', 'mine', block('a', { label: 'mine', modified_user: 'me' }))
+  await pass()
+  await requests.at(-1)!.fail(refusal('a'))
+  expect(drafts.isPending('a')).toBe(true)
+})
+
 test('a request that the cluster swallows does not hold up the next, unless there is no connection', async () => {
   const { edit, hub, requests } = setUp()
   edit('a', 1)
@@ -1275,12 +1290,22 @@ test('who had no connection while others went back to a snapshot hears at once w
   expect(notices).toEqual([wentBack])
 })
 
-test('who has a colleague go back to a snapshot that lacks a new block hears of the return, not of a removal', async () => {
-  const { drafts, hear, notices, requests } = setUp()
-  drafts.updateActionWithData(block('a', { value: 'mine' }))
+test.each([
+  ['', {}],
+  [', also after taking a wire off', { out_pins: [wire('b', 'o', 'i')] }],
+])('who has a colleague go back to a snapshot that lacks a new block hears of the return%s', async (_, wires) => {
+  const { drafts, hear, journal, notices, requests } = setUp()
+  const saved = block('a', { value: 'mine', ...wires })
+  drafts.updateActionWithData(saved)
   await pass()
   await requests[0]!.answer()
-  await hear('updated', 'system', block('a', { value: 'mine' }))
+  await hear('updated', 'system', saved)
+  if ('out_pins' in wires) {
+    journal.savePoint.put(saved)
+    drafts.updateActionWithData(block('a', { value: 'mine' }))
+    await pass()
+    await requests[1]!.answer()
+  }
   await hear('removed', 'system', block('a'))
   await requests.at(-1)!.answer([savedAt(9, 'ines', RETURN, 'a')])
   expect(notices).toEqual([expect.stringMatching(/^ines went back/)])
@@ -2813,6 +2838,16 @@ test.each([
   expect(['a', 'b', 'c'].map((guid) => wiresOf(blocks.records.get(guid)!))).toEqual(
     [block('a'), block('b', fromA), block('c', toB)].map(wiresOf),
   )
+})
+
+test('a wire that the operator has drawn goes with the block at its other end, also where that went unheard', async () => {
+  const { blocks, drafts, requests } = setUp()
+  drafts.updateActions([block('a', toB), block('b', fromA)])
+  await pass()
+  await requests[0]!.answer()
+  blocks.remove(['b'])
+  await pass(1000)
+  expect(wiresOf(blocks.records.get('a')!)).toEqual(wiresOf(block('a')))
 })
 
 test('of two who find a half wire in the same moment one mends it, though both hear of the other', async () => {

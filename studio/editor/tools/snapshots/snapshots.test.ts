@@ -125,10 +125,13 @@ test('a capture without an answer is looked for before it counts as none', async
   expect(order.filter((one) => one.startsWith('POST'))).toHaveLength(2)
 })
 
-test('a restore without an answer is not said to have failed', async () => {
-  const { answers, notices, restoreSnapshot } = setUp()
+test("a restore without an answer is not said to have failed, and a colleague's isn't taken for it", async () => {
+  const { answers, hub, notices, restoreSnapshot } = setUp()
+  const ended = vi.fn()
+  hub.on('bp:restore:ended', ended)
   answers.POST = new NoAnswerError()
   await restoreSnapshot('s')
+  expect(ended).toHaveBeenCalledWith(null)
   expect(notices.at(-1)).toMatchObject({ title: 'The cluster did not answer', tone: 'yellow' })
 })
 
