@@ -17,6 +17,7 @@ import type { ColleagueNews, ForeignChange, News } from './colleague-news'
 import type { Contributors } from './contributors'
 import type { Edits } from './edits'
 import { createFitWires } from './fit-wires'
+import { createGivenBack } from './given-back'
 import type { Base, Shown, Source, Theirs } from './glossary'
 import { createHeardCases, readChange, type HeardChange } from './heard-changes'
 import type { HalfWires } from './half-wires'
@@ -63,6 +64,7 @@ export type BroadcastsOptions = Pick<
     Authors,
     | 'authorOf'
     | 'beforeRemoval'
+    | 'giverOf'
     | 'hasOnlyRemoved'
     | 'hasOnlyWired'
     | 'hasRemoved'
@@ -118,6 +120,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
   const restore = createOwnRestore({ ...options, isStillShown })
   const caseOf = createHeardCases({ ...options, isSinceRestore: restore.isSince })
   const fitWires = createFitWires(options)
+  const takeGivenBack = createGivenBack(options)
   const aiActivity = shallowRef<{ readonly user: string; readonly lastSeen: number } | null>(null)
   /** Connections that this window had before: what it sent by them may still come back. */
   const earlierIds = new Set<unknown>()
@@ -380,6 +383,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
       return withEditsSince(ended.get(sender)?.get(guid), block).map((after) => ({ before: block!, after }))
     })
     blocks.put(current.flatMap(([, { block }]) => block ?? []))
+    if (source === 'colleague') for (const [, { block }] of current) if (block) takeGivenBack(block)
     const isNews = (block: ActionRecord) => !isSameBlock(block, blocks.records.get(block._meta.guid)!)
     updateActions(joined.filter(isNews), { skipUndo: true })
     putBack(late.filter(({ after }) => isNews(after)))

@@ -2850,6 +2850,24 @@ test('a wire that the operator has drawn goes with the block at its other end, a
   expect(wiresOf(blocks.records.get('a')!)).toEqual(wiresOf(block('a')))
 })
 
+test("a colleague undoes their edit of one's own draft: it stays one's own", async () => {
+  const { blocks, edit, hear, requests } = setUp()
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  for (const value of ['hers', 'mine']) await hear('updated', 'theirs', block('a', { value, modified_user: 'ines' }))
+  await pass(1500)
+  expect([sentIn(requests[1]), blocks.records.get('a')]).toMatchObject([
+    'a=mine',
+    { value: 'mine', modified_user: 'me' },
+  ])
+  // It does not go on where she writes the same once more.
+  await requests[1]!.answer()
+  await hear('updated', 'theirs', block('a', { value: 'mine', modified_user: 'ines' }))
+  await pass(5000)
+  expect(requests).toHaveLength(2)
+})
+
 test('of two who find a half wire in the same moment one mends it, though both hear of the other', async () => {
   const { drafts, requests } = await openedHalf({}, [[cutAtA], [drawnAtB]])
   for (const websocket_id of ['theirs', 'mine']) drafts.halfWires.hearFound({ websocket_id })
