@@ -218,7 +218,8 @@ test('reset ends what the cluster refused, and changes nothing while the last ed
 
   mine.edit(guid, { label: 'on its way' })
   await play(server.url, 'fail', { ...write, delay: 60_000 })
-  const resetting = mine.history.reset()
+  // What is being thrown away isn't saved by a key that was pressed meanwhile.
+  const resetting = Promise.all([mine.history.reset(), mine.history.save()])
   await soon(async () => expect((await calls()).at(-1)).toMatchObject({ body: [{ label: 'on its way' }] }))
   await play(server.url, 'drop')
   await resetting

@@ -71,7 +71,10 @@ export function createHistory(options: HistoryOptions) {
       const { text, title } = LEAVING.resetting
       return !resettingActions.value || askToLeave(text, title, () => resettingActions.value)
     },
-    save,
+    /** What is being reset isn't saved on the way, also not by its key. */
+    async save(): Promise<void> {
+      if (!resettingActions.value) await save()
+    },
     savingActions,
     reset,
     resettingActions,
