@@ -26,13 +26,13 @@ const toastOf = (page: Page) => page.locator('.editor-toast').innerText()
 const stored = async (guid: string) => (await blueprint.stored()).find(({ _meta }) => _meta.guid === guid)
 const agreed = () => blueprint.agreed([robin!, tomas!])
 
-/** Does it while Robin has no connection. */
-async function whileAway(deed: () => Promise<unknown>): Promise<void> {
-  await robin!.context().setOffline(true)
-  const connection = await robin!.evaluate(() => window.editor.cluster.websocket_id)
+/** Does it while somebody has no connection. */
+async function whileAway(deed: () => Promise<unknown>, who = robin!): Promise<void> {
+  await who.context().setOffline(true)
+  const connection = await who.evaluate(() => window.editor.cluster.websocket_id)
   await editors.control('drop', { connection })
   await deed()
-  await robin!.context().setOffline(false)
+  await who.context().setOffline(false)
 }
 
 it('an edit of a block that a colleague has removed keeps it, and both are told', async () => {
@@ -327,15 +327,16 @@ it('who is renamed while at work can save what was edited before and after that'
   await edit(tomas!, before, { label: 'By Tomas' })
   await agreed()
   const [{ _meta }] = await editors.asDemo('users/search', { term: { username: 'tomas' } })
-  await editors.asDemo(`users/${_meta.guid}`, [{ type: 'set.field', key: 'username', value: 'tom' }], 'PUT')
-  await edit(tomas!, after, { label: 'By Tom' })
-  await agreed()
+  const rename = [{ type: 'set.field', key: 'username', value: 'tom' }]
+  await whileAway(async () => {
+    await editors.asDemo(`users/${_meta.guid}`, rename, 'PUT')
+    await edit(tomas!, after, { label: 'By Tom' })
+  }, tomas!)
   const authors = () =>
     tomas!.evaluate(
       (guids) => guids.map((guid) => window.editor.blocks.records.get(guid)!.modified_user),
       [before, after],
     )
-  await editors.control('drop')
   await expect.poll(authors).toEqual(['tom', 'tom'])
   await agreed()
   await tomas!.evaluate(() => window.editor.history.save())

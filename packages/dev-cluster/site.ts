@@ -98,9 +98,9 @@ export function createSite(options: SiteOptions): Site {
     const [path = '', inner] = request.path.split('?', 2)
     const query = { ...textsOf(request.query), ...Object.fromEntries(new URLSearchParams(inner)) }
     const body = request.body ?? {}
-    const user = cluster.tokens.userOf(request.token)
+    const findUser = () => cluster.tokens.userOf(request.token)
     const quiet = path.startsWith(RELAY)
-    if (!quiet) record({ n: ++counter, method, path, query, body, user: user?.username ?? null })
+    if (!quiet) record({ n: ++counter, method, path, query, body, user: findUser()?.username ?? null })
 
     const reply = await decide().catch(refusal)
     if (!quiet) {
@@ -113,6 +113,8 @@ export function createSite(options: SiteOptions): Site {
     async function decide(): Promise<Reply> {
       const played = await faults.play(method, path)
       if (played) return played
+      // They may have been renamed while the call was delayed.
+      const user = findUser()
       if (`${method} ${path}` !== NEEDS_NO_TOKEN) {
         const refused = user ? faults.expired.get(user.username) : 'INVALID_ACCESS_TOKEN'
         if (refused) throw new ApiError(refused)

@@ -31,7 +31,17 @@ type LoadingOptions = {
   canvas: Pick<Canvas, 'canvasSettled' | 'focusAction' | 'view'>
 } & Pick<
   Foundation,
-  'blocks' | 'canEdit' | 'cluster' | 'coreVersion' | 'hub' | 'isReadOnly' | 'notify' | 'shapes' | 'state' | 'types'
+  | 'blocks'
+  | 'canEdit'
+  | 'cluster'
+  | 'coreVersion'
+  | 'hub'
+  | 'isReadOnly'
+  | 'notify'
+  | 'shapes'
+  | 'state'
+  | 'types'
+  | 'username'
 >
 
 /** How long the page waits for the cluster before it shows the blueprint as this device knows it. */
@@ -51,7 +61,7 @@ export function createLoading(
   { drafts, canvas, ...options }: LoadingOptions,
   channels: Channels = { followChannel, untilHeard },
 ) {
-  const { blocks, canEdit, cluster, coreVersion, hub, isReadOnly, notify, shapes, state, types } = options
+  const { blocks, canEdit, cluster, coreVersion, hub, isReadOnly, notify, shapes, state, types, username } = options
   const lifetime = createLifetime()
   const host = ClusterRest.customHost
   const copies = createCopies({ ...options, host })
@@ -289,7 +299,7 @@ export function createLoading(
   }
 
   let isOffline = false
-  /** The connection was lost while the blueprint was on its way, so the blocks have to be read once more. */
+  /** Something was missed while the blueprint was on its way, so the blocks have to be read once more. */
   let isBehind = false
   /** Reads again after a lost connection: meanwhile no changes were sent, and none from elsewhere were heard. */
   async function catchUp(connection: string): Promise<void> {
@@ -302,6 +312,16 @@ export function createLoading(
     await (state.loadError ? open(address) : readAgain().catch(() => {}))
   }
   lifetime.follow(hub, 'connection:state', catchUp)
+
+  let name = username()
+  /** The cluster signs the drafts of a renamed operator anew. */
+  function followName(): void {
+    if (username() === name) return
+    name = username()
+    if (state.isLoading) isBehind = true
+    else void readAgain().catch(() => {})
+  }
+  lifetime.follow(hub, 'user', followName)
 
   function redraw(changedTypes: readonly string[]): void {
     const changed = new Set(changedTypes)

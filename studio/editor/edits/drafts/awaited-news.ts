@@ -64,6 +64,20 @@ export function createAwaitedNews(
       return isPutBack ? [] : seen
     },
 
+    /** Whether the operator has undone something in this field, or done it again, since they began. */
+    hasUndone: (own: Own, key: string): boolean =>
+      (pending.get(own._meta.guid)?.left ?? []).some(
+        (before: Partial<ActionRecord>) => !isSameValue(before[key], (own as Partial<ActionRecord>)[key]),
+      ),
+    /** What the operator has done to these fields counts no longer. */
+    giveWay(guid: string, keys: readonly string[]): void {
+      const edit = pending.get(guid)
+      if (!edit || !keys.length) return
+      const begun: Partial<ActionRecord> = edit.seen[0]
+      const mine = { ...edit.mine, ...Object.fromEntries(keys.map((key) => [key, begun[key]])) }
+      pending.set(guid, { ...edit, mine })
+    },
+
     meet(meeting: Meeting): void {
       const { guid } = meeting.theirs._meta
       const edit = pending.get(guid)
@@ -105,7 +119,9 @@ function newsOfMeetings(
   { isToldAfter, tellerOf }: Pick<ToldEdits, 'isToldAfter' | 'tellerOf'>,
 ): readonly News[] {
   const newest = met.at(-1)!.theirs
-  const joined = newsOfJoined(met[0]!.own, accepted, newest)
+  // A removal that was undone keeps nobody from working on the block.
+  const isRemovalUndone = met[0]!.own.is_removed && !mine.is_removed
+  const joined = isRemovalUndone ? null : newsOfJoined(met[0]!.own, accepted, newest)
   if (joined) return [joined]
   const replacedIn = (theirs: Theirs, base: Base, isMeant = isTheirs) =>
     replacedValues(base, joinEdits(seen[0], mine, theirs), theirs, isMeant)

@@ -2850,6 +2850,31 @@ test('a wire that the operator has drawn goes with the block at its other end, a
   expect(wiresOf(blocks.records.get('a')!)).toEqual(wiresOf(block('a')))
 })
 
+test('an undo gives way to what a colleague writes there in the same moment', async () => {
+  const { blocks, edit, hear, journal, notices, requests, undo } = setUp()
+  journal.savePoint.put(block('a'))
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  undo.undoRecent()
+  await hear('updated', 'theirs', block('a', { value: 'hers', modified_user: 'ines' }))
+  await pass(5000)
+  expect(blocks.records.get('a')).toMatchObject({ value: 'hers', modified_user: 'ines' })
+  expect([requests.length, notices]).toEqual([1, []])
+})
+
+test('a removal that is undone at once is no news, also where a colleague has saved the block by then', async () => {
+  const { drafts, hear, notices, requests, said, undo } = setUp()
+  const hers = { ...block('a', { value: 'hers' }) }
+  await hear('updated', 'theirs', { ...hers, modified_user: 'ines' })
+  drafts.updateActionWithData({ ...hers, is_removed: true })
+  await hear('updated', 'system', hers)
+  undo.undoRecent()
+  await pass(5000)
+  for (const request of requests) await request.answer()
+  expect([said, notices]).toEqual([[], []])
+})
+
 test("a colleague undoes their edit of one's own draft: it stays one's own", async () => {
   const { blocks, edit, hear, requests } = setUp()
   edit('a', 'mine')

@@ -162,14 +162,16 @@ export function createDrafts(options: DraftsOptions) {
   lifetime.own(createFollowDefinitions({ ...options, writes }).dispose)
 
   let name = username()
-  /** The cluster signs the drafts of a renamed operator anew, and this window hears of it later. */
+  /** The cluster signs the drafts of a renamed operator anew. They are read again, since only it knows which are theirs. */
   function followName(): void {
     const earlier = name
     if (username() === earlier || !isAtHome()) return
     name = username()
     contributors.rename(earlier)
+    writes.rename(earlier)
+    // Whose they are is looked at only when a block is shown anew.
     const own = [...blocks.records.values()].filter(({ modified_user: by }) => by === earlier || by === name)
-    blocks.put(own.map((block) => ({ ...block, modified_user: name })))
+    blocks.put(own.map((block) => ({ ...block })))
   }
   lifetime.follow(hub, 'user', writes.noteSignedIn)
   lifetime.follow(hub, 'user', followName)

@@ -401,6 +401,26 @@ export function createWrites(options: WritesOptions) {
   }
 
   /**
+   * The base of an edit that undoes others. Where nothing of the operator's is left it gives way to what somebody else has
+   * set there meanwhile.
+   */
+  function withUndone(base: Base, own: Own, theirs: Complete): Base {
+    const { guid } = own._meta
+    const saved: Partial<ActionRecord> = journal.savePoint.savedCopy(guid) ?? {}
+    const isUndone = ({ key, newValue }: FieldChange) =>
+      !Array.isArray(newValue) &&
+      isSameValue(newValue, saved[key]) &&
+      !isSameValue(base[key], theirs[key]) &&
+      news.hasUndone(own, key)
+    const undone = diffFields(base, own).filter(isUndone)
+    news.giveWay(
+      guid,
+      undone.map(({ key }) => key),
+    )
+    return { ...base, ...Object.fromEntries(undone.map(({ key, newValue }) => [key, newValue])) }
+  }
+
+  /**
    * Somebody else has changed a block with a pending edit. That edit takes in what they did, since the block is written
    * whole.
    */
@@ -420,7 +440,7 @@ export function createWrites(options: WritesOptions) {
     const own = newestOf(guid)
     if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, complete))
     if (!own) return journal.rebase({ base: theirBase, theirs })
-    const begun = withTakenBack(base, own, complete, givenUp)
+    const begun = withUndone(withTakenBack(base, own, complete, givenUp), own, complete)
     const joined = signed(components.rebuilt(joinEdits(begun, own, complete), theirs), own.modified_user)
     journal.rebase({ base: theirBase, theirs, own, joined, isRefused: stateOf(guid) === 'held' })
     const { modified_user: who } = theirs
@@ -428,7 +448,7 @@ export function createWrites(options: WritesOptions) {
     if (who !== (own.modified_user ?? username())) news.meet({ own, theirs, base: newsBase, who })
     // A write of an undone edit would only take their draft over.
     const isStanding = theirs.modified_user ? isTheirDraft(theirs) : !theirs.is_removed
-    const isOver = isNothing(base, own) && (isStanding || journal.isAsSaved(own))
+    const isOver = isNothing(begun, own) && (isStanding || journal.isAsSaved(own))
     // They have done the same as what the cluster refused here.
     if ((stateOf(guid) === 'held' || isOver) && isAsStored(joined)) {
       waiting.delete(guid)
@@ -570,9 +590,13 @@ export function createWrites(options: WritesOptions) {
     },
 
     hasSessionEnded: (): boolean => hasSessionEnded,
-    noteSignedIn(): void {
-      hasSessionEnded = false
+    noteSignedIn: (): void => void (hasSessionEnded = false),
+    /** The operator has another name now. */
+    rename(earlier: string): void {
       ownNames.add(username())
+      for (const copies of [waiting, sent, held])
+        for (const [guid, copy] of copies)
+          if (copy.modified_user === earlier) copies.set(guid, { ...copy, modified_user: username() })
     },
     isResetting: (): boolean => isResetting,
 

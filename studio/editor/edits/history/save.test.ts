@@ -35,6 +35,8 @@ function setUp({ held = [] as string[], waiting = [] as string[], canSave = true
     setMark(validation, guid, 'red', [])
   }
   const drain = vi.fn(async () => true)
+  /** The number of the newest write of a block. */
+  const written = new Map<string, number>()
   const state = { timelineMode, blueprint: { _meta: { guid: 'bp' }, title: 'Orders', tags: [] } } as never
   const drafts = {
     drain,
@@ -43,6 +45,7 @@ function setUp({ held = [] as string[], waiting = [] as string[], canSave = true
     isOnItsWay: (guid: string) => waiting.includes(guid),
     ...createContributors({ blocks, journal, state, username: () => 'me' }, { getItem: () => null, setItem() {} }),
     updateBlueprint: async () => {},
+    writeOf: (guid: string) => written.get(guid),
     validation,
   }
   const lifetime = createLifetime()
@@ -71,6 +74,7 @@ function setUp({ held = [] as string[], waiting = [] as string[], canSave = true
     notices,
     put,
     save,
+    written,
     own: () => [...changes.selfChangedActions],
   }
 }
@@ -100,6 +104,22 @@ test('a save without an answer is sent again with what was changed meanwhile; it
   asked[1]!.answer()
   await saving
   expect([own(), notices]).toEqual([['b'], ['Successfully saved']])
+})
+
+test.each([
+  ['wrote it anew', 'draft', 'Saved, except 1 block changed meanwhile.'],
+  ['undid it', undefined, 'Successfully saved'],
+])('who %s while the save was under way hears what became of that', async (_, who, text) => {
+  const { asked, put, save, notices, written } = setUp()
+  put('a', 'me')
+  const saving = save()
+  await pass()
+  put('a', who && 'me', who && 'newer')
+  written.set('a', 1)
+  asked[0]!.answer(who && { failed: { a: 'theirs' } })
+  await pass(2000)
+  await saving
+  expect(notices).toEqual([text])
 })
 
 test('what a colleague has taken over meanwhile is not saved with the second attempt, and called so', async () => {

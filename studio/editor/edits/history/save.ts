@@ -32,6 +32,7 @@ export type SaveOptions = Pick<
     | 'othersInSaved'
     | 'updateBlueprint'
     | 'validation'
+    | 'writeOf'
   >
   changes: ChangedActions
   connection: Connection
@@ -113,10 +114,12 @@ export function createSave(options: SaveOptions) {
         })
         const revisions = operations.length ? [revisionRecord(operations)] : []
         const all = new Set([...guids, ...sent.map(({ _meta }) => _meta.guid)])
+        const writeThen = new Map([...all].map((guid) => [guid, drafts.writeOf(guid)]))
         hub.emit('bp:save:started')
         const request = cluster.request('POST', path, { body: { guids: [...all], commit_message: '', revisions } })
         const answer = await within(ANSWER_MS, request)
-        const isOver = isTakenBack()
+        const isEditedSince = (guid: string) => drafts.isPending(guid) || drafts.writeOf(guid) !== writeThen.get(guid)
+        const isOver = isTakenBack() && !pressed.some(isEditedSince)
         const failed = settle(sent, answer)
         // The operator hears of that, and not of a success.
         if (isOver) return
@@ -124,7 +127,7 @@ export function createSave(options: SaveOptions) {
         const others = othersWork(all, { othersIn: drafts.othersInSaved }, people)
         const notStored = await notStoredOf([...takenOver, ...failed])
         const halfSaved = halfSavedText(own, [...changedActions].filter(isTheirs), options)
-        return sayResult(notStored, [others, halfSaved].filter(Boolean).join(' '))
+        return sayResult(notStored, notStored.filter(isEditedSince), [others, halfSaved].filter(Boolean).join(' '))
       } catch (error) {
         // If the blueprint is locked at a second try, the lock belongs to the first one.
         const isOwnLock = isRetry && refusalCode(error) === 'DRAFT_LOCKED'
@@ -163,9 +166,10 @@ export function createSave(options: SaveOptions) {
     return Object.keys(notStored)
   }
 
-  function sayResult(notStored: readonly string[], others: string): void {
+  function sayResult(notStored: readonly string[], edited: readonly string[], others: string): void {
     const theirs = notStored.filter(isTheirs).length
-    const problem = notSavedText(drafts.validation, notStored.length - theirs)
+    const own = [notStored, edited].map((guids) => guids.filter((guid) => !isTheirs(guid)).length)
+    const problem = notSavedText(drafts.validation, own[0]!, own[1])
     if (problem) info(problem)
     else if (theirs) info(`Saved. ${theirs} pending ${whoseText(theirs)} ${others}`.trim())
     else saySaved(others)
@@ -203,7 +207,8 @@ const whoseText = (size: number): string =>
     ? 'change belongs to another user, who has to save it.'
     : 'changes belong to another user, who has to save them.'
 
-export function notSavedText(validation: ValidationState, unstored: number): string {
+/** `edited`: so many of those that aren't stored were edited again while the save was under way. */
+export function notSavedText(validation: ValidationState, unstored: number, edited = 0): string {
   const [refused, failed] = [refusedGuids(validation).length, faultlessGuids(validation).length]
   const why = validation.isForbidden ? 'your account may not change blueprints any more' : 'Kelm has an error'
   const texts = [
@@ -213,5 +218,6 @@ export function notSavedText(validation: ValidationState, unstored: number): str
     failed > 1 && `${failed} blocks were not saved because ${why}. They are still here: save again later.`,
   ].filter(Boolean)
   if (texts.length) return ['Saved.', ...texts].join(' ')
-  return unstored ? `Saved, except ${counted(unstored, 'block')} Kelm could not store.` : ''
+  if (unstored > edited) return `Saved, except ${counted(unstored, 'block')} Kelm could not store.`
+  return edited ? `Saved, except ${counted(edited, 'block')} changed meanwhile.` : ''
 }
