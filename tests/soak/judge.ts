@@ -43,7 +43,10 @@ export function judge(log: readonly Entry[], heard: readonly Heard[], last: Fiel
     if (since.some((one) => one.who === who && isGivenUp(one))) return []
     // A wire also goes with the block at its other end.
     const isAbout = ({ text, dropped = [] }: Heard) =>
-      text.includes(`“${after}”`) || dropped.some((one) => one.guid === guid || after?.startsWith(one.guid))
+      text.includes(`“${after}”`) ||
+      dropped.some((one) => one.guid === guid || after?.startsWith(one.guid)) ||
+      // A removal that gave way.
+      (after === undefined && text.endsWith('which you had removed. It stays.'))
     if (heard.some((one) => one.who === who && one.time >= time && isAbout(one))) return []
     // Of a removed block its author hears that, and no texts.
     const gone = heard.filter(
