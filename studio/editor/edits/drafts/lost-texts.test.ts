@@ -141,16 +141,23 @@ test.each([
   expect(mine.told).toEqual([...told, { ...LOST, was: 'newer' }])
 })
 
-test('right after a lost connection, in which nothing was heard of a text, it counts as that of the block’s author', () => {
-  const open = setUp()
-  const [mine, ines] = [open('me', a), open('ines', a)]
-  mine.type('mine', [a])
-  mine.crash()
-  const theirs = ines.type('by ines', [a])
-  mine.comeBack()
-  mine.show(theirs)
-  expect(mine.told).toEqual([LOST])
-})
+test.each([
+  ['', false],
+  [', also where this window has just taken it into an edit of its own', true],
+])(
+  'right after a lost connection a text that nobody has told counts as that of the block’s author%s',
+  (_, isJoined) => {
+    const open = setUp()
+    const [mine, ines] = [open('me', a), open('ines', a)]
+    mine.type('mine', [a])
+    mine.crash()
+    const theirs = ines.type('by ines', [a])
+    mine.comeBack()
+    if (isJoined) mine.show({ ...theirs, modified_user: 'me' })
+    mine.show(theirs)
+    expect(mine.told).toEqual([LOST])
+  },
+)
 
 test.each([
   ['before', true],

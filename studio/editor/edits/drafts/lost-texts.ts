@@ -36,6 +36,8 @@ export function createLostTexts(options: LostTextsOptions) {
   const own = createOwnTexts(options)
   /** Texts that gave way to an earlier one, which soon gives way again itself, and who has set that. */
   const unsure = new Map<OwnText, Replacer>()
+  /** Texts that went while nobody was named for it. The next copy of the block may say who it was. */
+  const unnamed = new Set<OwnText>()
 
   /** Who has set what stands in the text's place now. */
   function replacerOf({ guid, name, before, field }: OwnText, shown: Shown): Replacer | undefined {
@@ -80,6 +82,7 @@ export function createLostTexts(options: LostTextsOptions) {
         continue
       }
       if (replacer || !shown.modified_user) over.push(text)
+      else unnamed.add(text)
       if (isNews) lost.push([text, replacer])
     }
     finish(over, lost)
@@ -99,7 +102,8 @@ export function createLostTexts(options: LostTextsOptions) {
       if (!texts.length || state.timelineMode) return
       const before = new Map(changes.map((change) => [change.guid, change.before]))
       for (const text of unsure.keys()) if (holds(blocks.records.get(text.guid), text)) unsure.delete(text)
-      tellLost(texts.filter((text) => holds(before.get(text.guid), text)))
+      const isGone = (text: OwnText) => holds(before.get(text.guid), text) || unnamed.delete(text)
+      tellLost(texts.filter((text) => before.has(text.guid) && isGone(text)))
     },
 
     /** Tells what became of the texts with which the last page has ended, and follows those that still stand. */
