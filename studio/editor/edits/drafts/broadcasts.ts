@@ -17,7 +17,6 @@ import type { ColleagueNews, ForeignChange, News } from './colleague-news'
 import type { Contributors } from './contributors'
 import type { Edits } from './edits'
 import { createFitWires } from './fit-wires'
-import { createGivenBack } from './given-back'
 import type { Base, Shown, Source, Theirs } from './glossary'
 import { createHeardCases, readChange, type HeardChange } from './heard-changes'
 import type { HalfWires } from './half-wires'
@@ -64,7 +63,6 @@ export type BroadcastsOptions = Pick<
     Authors,
     | 'authorOf'
     | 'beforeRemoval'
-    | 'giverOf'
     | 'hasOnlyRemoved'
     | 'hasOnlyWired'
     | 'hasRemoved'
@@ -120,7 +118,6 @@ export function createBroadcasts(options: BroadcastsOptions) {
   const restore = createOwnRestore({ ...options, isStillShown })
   const caseOf = createHeardCases({ ...options, isSinceRestore: restore.isSince })
   const fitWires = createFitWires(options)
-  const takeGivenBack = createGivenBack(options)
   const aiActivity = shallowRef<{ readonly user: string; readonly lastSeen: number } | null>(null)
   /** Connections that this window had before: what it sent by them may still come back. */
   const earlierIds = new Set<unknown>()
@@ -383,7 +380,6 @@ export function createBroadcasts(options: BroadcastsOptions) {
       return withEditsSince(ended.get(sender)?.get(guid), block).map((after) => ({ before: block!, after }))
     })
     blocks.put(current.flatMap(([, { block }]) => block ?? []))
-    if (source === 'colleague') for (const [, { block }] of current) if (block) takeGivenBack(block)
     const isNews = (block: ActionRecord) => !isSameBlock(block, blocks.records.get(block._meta.guid)!)
     updateActions(joined.filter(isNews), { skipUndo: true })
     putBack(late.filter(({ after }) => isNews(after)))

@@ -18,6 +18,7 @@ import { createContributors } from './contributors'
 import { createContestedPins } from './contested-pins'
 import { createEdits } from './edits'
 import { createFollowDefinitions } from './follow-definitions'
+import { createGivenBack } from './given-back'
 import { createHalfWires } from './half-wires'
 import { createHeldBlocks } from './held-blocks'
 import { createKeptEdits } from './kept-edits'
@@ -101,6 +102,8 @@ export function createDrafts(options: DraftsOptions) {
     toldEdits,
   })
   const { updateActions } = edits
+  const givenBack = createGivenBack({ ...options, authors, writes, lifetime, signed: edits.signed })
+  lifetime.own(blocks.onChange(givenBack.follow))
   const typedTexts = createTypedTexts({ ...options, updateActions, host, user, isOpen: () => isOpen })
   const askedBlocks = createAskedBlocks({ ...options, updateActions, kept, writes })
   const held = createHeldBlocks({ ...options, validation, writes })

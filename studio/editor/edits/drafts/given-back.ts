@@ -1,4 +1,6 @@
 import type { Lifetime } from '#core/events/lifetime'
+import { isAgentAuthor } from '#libs/agent-drafts'
+import type { BlockChange } from '../../ground/blocks'
 import type { Foundation } from '../../ground/foundation'
 import type { Authors } from './authors'
 import type { Edits } from './edits'
@@ -6,7 +8,7 @@ import type { Theirs } from './glossary'
 import { isSameBlock } from './late-writes'
 import type { Writes } from './writes'
 
-export type GivenBackOptions = Pick<Foundation, 'blocks' | 'isReadOnly' | 'mayEdit' | 'username'> &
+export type GivenBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'state' | 'username'> &
   Pick<Edits, 'signed'> & {
     authors: Pick<Authors, 'giverOf' | 'setSince'>
     writes: Pick<Writes, 'isPending' | 'queueChanges'>
@@ -21,13 +23,13 @@ const SETTLED_MS = 1000
  * only they could save it: it is written again, and is the operator's.
  */
 export function createGivenBack(options: GivenBackOptions) {
-  const { authors, blocks, isReadOnly, lifetime, mayEdit, signed, username, writes } = options
-  /** The copies that were written again, by block. Nobody gets into an argument about the same one. */
+  const { authors, blocks, canEdit, lifetime, signed, state, username, writes } = options
+  /** The copies that were written again, by block. Two windows that argue about the same one stop at once. */
   const taken = new Map<string, Theirs>()
 
   function takeBack(theirs: Theirs): void {
     const { guid } = theirs._meta
-    if (blocks.records.get(guid) !== theirs || writes.isPending(guid) || isReadOnly.value || !mayEdit()) return
+    if (blocks.records.get(guid) !== theirs || writes.isPending(guid) || !canEdit()) return
     taken.set(guid, theirs)
     const own = signed(theirs)
     blocks.put([own])
@@ -35,10 +37,24 @@ export function createGivenBack(options: GivenBackOptions) {
     writes.queueChanges([{ before: own, after: own }])
   }
 
-  return function hear(theirs: Theirs): void {
-    const earlier = taken.get(theirs._meta.guid)
-    if (!theirs.modified_user || theirs.is_removed || (earlier && isSameBlock(earlier, theirs))) return
-    const isOwn = authors.giverOf(theirs, (copy) => isSameBlock(copy, theirs)) === username()
-    if (isOwn && authors.setSince(undefined, theirs).length) lifetime.after(SETTLED_MS, () => takeBack(theirs))
+  function isGivenBack(block: Theirs): boolean {
+    const { modified_user: author } = block
+    if (!author || author === username() || isAgentAuthor(author) || block.is_removed) return false
+    const isOwn = authors.giverOf(block, (copy) => isSameBlock(copy, block)) === username()
+    return isOwn && authors.setSince(undefined, block).length > 0
+  }
+
+  return {
+    follow(changes: readonly BlockChange[]): void {
+      // The timeline shows the blocks of another day.
+      if (state.timelineMode || state.servingFromCache) return
+      for (const { guid, after } of changes) {
+        if (!after) continue
+        const earlier = taken.get(guid)
+        const isSame = earlier !== undefined && isSameBlock(earlier, after)
+        if (!isSame) taken.delete(guid)
+        if (!isSame && isGivenBack(after)) lifetime.after(SETTLED_MS, () => takeBack(after))
+      }
+    },
   }
 }

@@ -256,7 +256,7 @@ function findBase(theirs: Theirs, newest: Complete, olderOf: (key: string) => re
   return fields.length ? { ...newest, ...Object.fromEntries(fields) } : newest
 }
 
-const hasEntries = (value: unknown): boolean => Array.isArray(value) && value.every(isObject)
+export const hasEntries = (value: unknown): boolean => Array.isArray(value) && value.every(isObject)
 
 /** Between two lists of pins, one that is missing counts twice: most often its author hadn't heard of it yet. */
 function distanceOf(before: unknown, after: unknown): number {

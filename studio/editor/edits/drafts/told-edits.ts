@@ -4,7 +4,7 @@ import { untilHeard } from '#core/cluster/channels'
 import { NoAnswerError } from '#core/cluster/cluster-rest'
 import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { hashOf } from '#libs/cluster-color'
-import { isObject, textOf } from '#libs/values'
+import { isObject, textOf, listOf } from '#libs/values'
 import type { Foundation } from '../../ground/foundation'
 import { diffFields, type FieldChange } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
@@ -20,6 +20,8 @@ interface ToldEdit {
   readonly fields: Readonly<Record<string, unknown>>
   /** What its author has seen in these fields until then, in short forms too. */
   readonly seen?: Readonly<Record<string, unknown>>
+  /** The fields in which it only undoes something. Like a reset, that is older than any edit. */
+  readonly undone?: readonly unknown[]
   readonly at: number
   /** It was found in a copy that came, and so may be older than it seems. */
   readonly isFound?: boolean
@@ -40,11 +42,12 @@ const MOMENT_MS = 1000
 export const shortForm = (value: unknown): number => hashOf(JSON.stringify(value) ?? '')
 const fieldsOf = (changes: readonly FieldChange[]) =>
   Object.fromEntries(changes.map(({ key, newValue }) => [key, shortForm(newValue)]))
-const readEdit = ({ sender, username, fields, seen }: Record<string, unknown>): Omit<ToldEdit, 'at'> => ({
+const readEdit = ({ sender, username, fields, seen, undone }: Record<string, unknown>): Omit<ToldEdit, 'at'> => ({
   sender: sender ?? undefined,
   username: textOf(username) || undefined,
   fields: isObject(fields) ? fields : {},
   seen: isObject(seen) ? seen : undefined,
+  undone: listOf(undone),
 })
 /** The value that an edit gives a field. The first one of a block holds the whole block as it was before. */
 const valueIn = ({ at, fields }: ToldEdit, key: string): unknown =>
@@ -139,8 +142,15 @@ export function createToldEdits(
   return {
     begin,
     /** What differs between a block's `base` and its `copy` is about to be written. */
-    tell(edits: readonly { readonly base: Base; readonly copy: Own; readonly seen?: readonly Shown[] }[]): void {
-      const written = edits.map(({ base, copy, seen = [] }) => {
+    tell(
+      edits: readonly {
+        readonly base: Base
+        readonly copy: Own
+        readonly seen?: readonly Shown[]
+        readonly undone?: readonly string[]
+      }[],
+    ): void {
+      const written = edits.map(({ base, copy, seen = [], undone = [] }) => {
         const { guid } = copy._meta
         begin(base)
         // What was told and then taken back is told again, since the earlier write may still come.
@@ -150,7 +160,7 @@ export function createToldEdits(
         const fields = [...keys].map((key) => [key, shortFormIn(key)(copy)])
         const texts = [...keys].filter((key) => !OF_PLACE.test(key))
         const before = texts.map((key) => [key, [...new Set(seen.map(shortFormIn(key)))]])
-        return { guid, fields: Object.fromEntries(fields), seen: Object.fromEntries(before) }
+        return { guid, fields: Object.fromEntries(fields), seen: Object.fromEntries(before), undone }
       })
       ownIds.add(cluster.websocket_id)
       // A canvas that was left sends its last edits, and is gone all the same.
@@ -163,11 +173,11 @@ export function createToldEdits(
 
     hear({ message, websocket_id: sender }: BroadcastMessage): void {
       if (!isObject(message)) return
-      for (const { guid, fields, seen } of recordsIn(message.blocks)) {
+      for (const { guid, fields, seen, undone } of recordsIn(message.blocks)) {
         if (!isObject(fields)) continue
         // The timeline shows the blocks of another day.
         if (!state.timelineMode) begin(blocks.records.get(textOf(guid)))
-        remember(textOf(guid), readEdit({ sender, username: message.username, fields, seen }))
+        remember(textOf(guid), readEdit({ sender, username: message.username, fields, seen, undone }))
       }
     },
 
@@ -198,8 +208,9 @@ export function createToldEdits(
       // Their copy can't hold what was told only after it.
       const until = write < 0 ? edits : edits.slice(0, write + 1)
       const [theirTime, otherTime] = [lastSet(until, key, values[key]), lastSet(edits, key, other)]
+      const { sender: setter, undone = [] } = edits[otherTime] ?? { sender }
       // What the cluster itself has set, as by a reset, was there before any write that is heard now.
-      const isOverReset = otherTime >= 0 && edits[otherTime]!.sender === undefined
+      const isOverReset = setter === undefined || undone.includes(key)
       if (write >= 0 && Object.hasOwn(edits[write]!.fields, key)) return write > otherTime || isOverReset
       // They know what they have written before.
       if (write > otherTime && edits[otherTime]?.sender === sender) return true
@@ -292,8 +303,8 @@ export function createToldEdits(
         // What was only found in a copy may be older than what was told. No window tells what the cluster itself does.
         edits: edits
           .filter(({ at, sender, isFound }) => at > since && (!isFound || sender === undefined))
-          .map(({ sender, username, fields, seen, at }) => {
-            return { sender: sender ?? null, username, fields, seen, age: Date.now() - at }
+          .map(({ sender, username, fields, seen, undone, at }) => {
+            return { sender: sender ?? null, username, fields, seen, undone, age: Date.now() - at }
           }),
       }))
       say('edits-told', { to, blocks: missed.filter(({ edits }) => edits.length) })

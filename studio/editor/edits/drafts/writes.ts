@@ -21,7 +21,7 @@ import { joinEdits } from './join-edits'
 import type { KeptEdits } from './kept-edits'
 import type { LeftWork } from './left-work'
 import { isSameBlock, type LateWrites } from './late-writes'
-import { createStoredCopies } from './stored-copies'
+import { createStoredCopies, hasEntries } from './stored-copies'
 import { UNHEARD, type ToldEdits } from './told-edits'
 import {
   faultlessGuids,
@@ -203,7 +203,8 @@ export function createWrites(options: WritesOptions) {
     kept.sent(copies)
     const told = copies.map((copy) => {
       const { guid } = copy._meta
-      return { base: stored.baseOf(guid) ?? copy, copy, seen: news.seenOf(guid) }
+      const base = stored.baseOf(guid) ?? copy
+      return { base, copy, seen: news.seenOf(guid), undone: undoneIn(base, copy).map(({ key }) => key) }
     })
     toldEdits.tell(told)
     const body = copies.map((copy) => cleanForWrite({ ...copy, ...shapes.drawnSize(copy) }))
@@ -400,21 +401,19 @@ export function createWrites(options: WritesOptions) {
     return { ...base, ...Object.fromEntries(set.filter(isTakenBack).map(({ key, newValue }) => [key, newValue])) }
   }
 
-  /**
-   * The base of an edit that undoes others. Where nothing of the operator's is left it gives way to what somebody else has
-   * set there meanwhile.
-   */
+  /** The fields in which an edit only undoes something, and leaves nothing of the operator's. */
+  function undoneIn(base: Base, own: Own): FieldChange[] {
+    const saved: Partial<ActionRecord> = journal.savePoint.savedCopy(own._meta.guid) ?? {}
+    return diffFields(base, own).filter(
+      ({ key, newValue }) => !hasEntries(newValue) && isSameValue(newValue, saved[key]) && news.hasUndone(own, key),
+    )
+  }
+
+  /** The base of an edit that gives way where it only undoes something, and somebody else has edited the same meanwhile. */
   function withUndone(base: Base, own: Own, theirs: Complete): Base {
-    const { guid } = own._meta
-    const saved: Partial<ActionRecord> = journal.savePoint.savedCopy(guid) ?? {}
-    const isUndone = ({ key, newValue }: FieldChange) =>
-      !Array.isArray(newValue) &&
-      isSameValue(newValue, saved[key]) &&
-      !isSameValue(base[key], theirs[key]) &&
-      news.hasUndone(own, key)
-    const undone = diffFields(base, own).filter(isUndone)
+    const undone = undoneIn(base, own).filter(({ key }) => !isSameValue(base[key], theirs[key]))
     news.giveWay(
-      guid,
+      own._meta.guid,
       undone.map(({ key }) => key),
     )
     return { ...base, ...Object.fromEntries(undone.map(({ key, newValue }) => [key, newValue])) }
@@ -448,7 +447,9 @@ export function createWrites(options: WritesOptions) {
     if (who !== (own.modified_user ?? username())) news.meet({ own, theirs, base: newsBase, who })
     // A write of an undone edit would only take their draft over.
     const isStanding = theirs.modified_user ? isTheirDraft(theirs) : !theirs.is_removed
-    const isOver = isNothing(begun, own) && (isStanding || journal.isAsSaved(own))
+    // Both have done the same, or an undo only brings back a block that they have kept by then.
+    const isSame = isTheirDraft(theirs) && !hasGone(guid) && isSameBlock(joined, theirs)
+    const isOver = isSame || (isNothing(begun, own) && (isStanding || journal.isAsSaved(own)))
     // They have done the same as what the cluster refused here.
     if ((stateOf(guid) === 'held' || isOver) && isAsStored(joined)) {
       waiting.delete(guid)
