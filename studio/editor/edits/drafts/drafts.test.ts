@@ -2850,17 +2850,28 @@ test('a wire that the operator has drawn goes with the block at its other end, a
   expect(wiresOf(blocks.records.get('a')!)).toEqual(wiresOf(block('a')))
 })
 
-test('an undo gives way to what a colleague writes there in the same moment', async () => {
-  const { blocks, edit, hear, journal, notices, requests, undo } = setUp()
+test.each([
+  ['text', { value: 'mine' }, { value: 'hers' }, false],
+  ['text, also in a slow write', { value: 'mine' }, { value: 'hers' }, true],
+  ['place', { position: [32, 32] }, { position: [64, 64] }, false],
+])('an undo gives way to a %s that a colleague sets in the same moment', async (_, mine, hers, isSlow) => {
+  const { blocks, drafts, hear, journal, notices, requests, told, undo } = setUp()
   journal.savePoint.put(block('a'))
-  edit('a', 'mine')
+  drafts.updateActionWithData(block('a', mine as object))
   await pass()
   await requests[0]!.answer()
+  const fields = { value: hashOf('"hers"') }
+  drafts.broadcastEdited({ websocket_id: 'theirs', message: { username: 'ines', blocks: [{ guid: 'a', fields }] } })
   undo.undoRecent()
-  await hear('updated', 'theirs', block('a', { value: 'hers', modified_user: 'ines' }))
-  await pass(5000)
-  expect(blocks.records.get('a')).toMatchObject({ value: 'hers', modified_user: 'ines' })
-  expect([requests.length, notices]).toEqual([1, []])
+  if (isSlow) {
+    await pass()
+    drafts.broadcastEdited({ websocket_id: 'mine', message: told.at(-1)!.message })
+    await requests[1]!.answer()
+  }
+  await hear('updated', 'theirs', block('a', { ...(hers as object), modified_user: 'ines' }))
+  await pass(20_000)
+  expect(blocks.records.get('a')).toMatchObject({ ...hers, modified_user: 'ines' })
+  expect([requests.length, notices]).toEqual([isSlow ? 2 : 1, []])
 })
 
 test('a removal that is undone at once is no news, also where a colleague has saved the block by then', async () => {
@@ -2880,17 +2891,19 @@ test("a colleague undoes their edit of one's own draft: it stays one's own", asy
   edit('a', 'mine')
   await pass()
   await requests[0]!.answer()
-  for (const value of ['hers', 'mine']) await hear('updated', 'theirs', block('a', { value, modified_user: 'ines' }))
-  await pass(1500)
-  expect([sentIn(requests[1]), blocks.records.get('a')]).toMatchObject([
-    'a=mine',
-    { value: 'mine', modified_user: 'me' },
-  ])
-  // It does not go on where she writes the same once more.
-  await requests[1]!.answer()
-  await hear('updated', 'theirs', block('a', { value: 'mine', modified_user: 'ines' }))
+  const write = (value: string) => hear('updated', 'theirs', block('a', { value, modified_user: 'ines' }))
+  for (const time of [1, 2]) {
+    await write('hers')
+    await write('mine')
+    await pass(1500)
+    expect(sentIn(requests[time])).toBe('a=mine')
+    expect(blocks.records.get('a')).toMatchObject({ value: 'mine', modified_user: 'me' })
+    await requests[time]!.answer()
+  }
+  // Where her window writes the same once more, they don't go on for good.
+  await write('mine')
   await pass(5000)
-  expect(requests).toHaveLength(2)
+  expect(requests).toHaveLength(3)
 })
 
 test('of two who find a half wire in the same moment one mends it, though both hear of the other', async () => {
