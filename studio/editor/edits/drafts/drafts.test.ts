@@ -2854,25 +2854,28 @@ test.each([
   ['text', { value: 'mine' }, { value: 'hers' }, false],
   ['text, also in a slow write', { value: 'mine' }, { value: 'hers' }, true],
   ['place', { position: [32, 32] }, { position: [64, 64] }, false],
-])('an undo gives way to a %s that a colleague sets in the same moment', async (_, mine, hers, isSlow) => {
-  const { blocks, drafts, hear, journal, notices, requests, told, undo } = setUp()
-  journal.savePoint.put(block('a'))
-  drafts.updateActionWithData(block('a', mine as object))
-  await pass()
-  await requests[0]!.answer()
-  const fields = { value: hashOf('"hers"') }
-  drafts.broadcastEdited({ websocket_id: 'theirs', message: { username: 'ines', blocks: [{ guid: 'a', fields }] } })
-  undo.undoRecent()
-  if (isSlow) {
+])(
+  'an undo gives way to a text or place that a colleague sets in the same moment: a %s',
+  async (_, mine, hers, isSlow) => {
+    const { blocks, drafts, hear, journal, notices, requests, told, undo } = setUp()
+    journal.savePoint.put(block('a'))
+    drafts.updateActionWithData(block('a', mine as object))
     await pass()
-    drafts.broadcastEdited({ websocket_id: 'mine', message: told.at(-1)!.message })
-    await requests[1]!.answer()
-  }
-  await hear('updated', 'theirs', block('a', { ...(hers as object), modified_user: 'ines' }))
-  await pass(20_000)
-  expect(blocks.records.get('a')).toMatchObject({ ...hers, modified_user: 'ines' })
-  expect([requests.length, notices]).toEqual([isSlow ? 2 : 1, []])
-})
+    await requests[0]!.answer()
+    const fields = { value: hashOf('"hers"') }
+    drafts.broadcastEdited({ websocket_id: 'theirs', message: { username: 'ines', blocks: [{ guid: 'a', fields }] } })
+    undo.undoRecent()
+    if (isSlow) {
+      await pass()
+      drafts.broadcastEdited({ websocket_id: 'mine', message: told.at(-1)!.message })
+      await requests[1]!.answer()
+    }
+    await hear('updated', 'theirs', block('a', { ...(hers as object), modified_user: 'ines' }))
+    await pass(20_000)
+    expect(blocks.records.get('a')).toMatchObject({ ...hers, modified_user: 'ines' })
+    expect([requests.length, notices]).toEqual([isSlow ? 2 : 1, []])
+  },
+)
 
 test('a removal that is undone at once is no news, also where a colleague has saved the block by then', async () => {
   const { drafts, hear, notices, requests, said, undo } = setUp()
