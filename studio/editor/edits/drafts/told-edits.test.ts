@@ -12,7 +12,7 @@ function setUp() {
   const away = new Set<string>()
   const open = (id: string) => {
     async function request(_method: string, _path: string, { body }: { body: { event: string; message: object } }) {
-      const broadcast = { websocket_id: id, message: body.message } as unknown as BroadcastMessage
+      const broadcast = { websocket_id: id, message: { ...body.message, username: id } } as unknown as BroadcastMessage
       for (const [name, { hear, hearAsked, hearAnswer }] of windows) {
         const take = { 'blocks-edited': hear, 'edits-asked': hearAsked, 'edits-told': hearAnswer }[body.event]
         if (!away.has(name)) take?.(broadcast)
@@ -51,6 +51,20 @@ test('an older value that somebody goes back to is newer, one that they only had
   expect(mine!.isNewer(noted('first'), 'ines', 'note', 'second')).toBe(true)
   // His copy was written before that.
   expect(isHisNewer()).toBe(false)
+})
+
+test("to undo one's own edit is older than what somebody else has set there, and newer than that edit", () => {
+  const { open } = setUp()
+  const [ines, tomas, mine] = ['ines', 'tomas', 'mine'].map(open)
+  ines!.tell([{ base: noted('first'), copy: noted('hers') }])
+  const undo = { base: noted('hers'), copy: noted('first'), undone: ['note'] }
+  for (const isTold of [false, true]) {
+    if (isTold) tomas!.tell([{ base: noted('hers'), copy: noted('his') }])
+    ines!.tell([undo])
+    const other = isTold ? 'his' : 'hers'
+    expect(mine!.isNewer(noted('first'), 'ines', 'note', other)).toBe(!isTold)
+  }
+  expect(mine!.isNewer(noted('his'), 'tomas', 'note', 'first')).toBe(true)
 })
 
 test('what was taken back before the cluster had answered is newer than the write that comes late', () => {

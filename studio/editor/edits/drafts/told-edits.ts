@@ -208,10 +208,14 @@ export function createToldEdits(
       // Their copy can't hold what was told only after it.
       const until = write < 0 ? edits : edits.slice(0, write + 1)
       const [theirTime, otherTime] = [lastSet(until, key, values[key]), lastSet(edits, key, other)]
-      const { sender: setter, undone = [] } = edits[otherTime] ?? { sender }
+      const { sender: setter, username: who, undone = [] } = edits[otherTime] ?? { sender }
       // What the cluster itself has set, as by a reset, was there before any write that is heard now.
       const isOverReset = setter === undefined || undone.includes(key)
-      if (write >= 0 && Object.hasOwn(edits[write]!.fields, key)) return write > otherTime || isOverReset
+      if (write >= 0 && Object.hasOwn(edits[write]!.fields, key)) {
+        // To undo an edit takes back nothing that somebody else has set.
+        const isUndo = edits[write]!.undone?.includes(key) && who !== undefined && who !== edits[write]!.username
+        return (write > otherTime && !isUndo) || isOverReset
+      }
       // They know what they have written before.
       if (write > otherTime && edits[otherTime]?.sender === sender) return true
       return theirTime < 0 || otherTime < 0 ? undefined : theirTime > otherTime
