@@ -28,8 +28,10 @@ export type Fault = readonly [guid: string, text: string]
  * who saw it changed it, when its author reset it or went back to a snapshot, and when its author heard of it.
  */
 export function judge(log: readonly Entry[], heard: readonly Heard[], last: Fields): Fault[] {
-  const changes = log.flatMap(({ changes, who, time }) => changes.map((change) => ({ ...change, who, time })))
-  const lost = changes.flatMap(({ field, before, after, who, time }, at): Fault[] => {
+  const changes = log.flatMap(({ changes, who, time, kind }) =>
+    changes.map((change) => ({ ...change, who, time, kind })),
+  )
+  const lost = changes.flatMap(({ field, before, after, who, time, kind }, at): Fault[] => {
     const [guid = '', name = ''] = field.split(/ (.*)/)
     const isText = /^(?:title|text)$/.test(name) && after !== undefined
     const others = changes.filter((one, place) => one.field === field && place !== at)
@@ -45,8 +47,9 @@ export function judge(log: readonly Entry[], heard: readonly Heard[], last: Fiel
     const isAbout = ({ text, dropped = [] }: Heard) =>
       text.includes(`“${after}”`) ||
       dropped.some((one) => one.guid === guid || after?.startsWith(one.guid)) ||
-      // A removal that gave way.
-      (after === undefined && text.endsWith('which you had removed. It stays.'))
+      // A removal that gave way, and an undo that did.
+      (after === undefined && text.endsWith('which you had removed. It stays.')) ||
+      (kind === 'undo' && text.startsWith('Some of it was changed since'))
     if (heard.some((one) => one.who === who && one.time >= time && isAbout(one))) return []
     // Of a removed block its author hears that, and no texts.
     const gone = heard.filter(

@@ -1,7 +1,9 @@
+import type { Notice } from '#core/notices/notify'
 import { settingsOf } from '../../model/component-blocks'
-import { isSameValue, type FieldChange } from '../journal/fields'
+import { diffFields, isSameValue, type FieldChange } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
 import type { Authors } from './authors'
+import type { EditOptions } from './edits'
 import { newsOfJoined, newsOfOwnReplaced, newsOfReplaced, type ColleagueNews, type News } from './colleague-news'
 import type { Base, Own, Theirs } from './glossary'
 import { fieldOf, joinEdits, replacedValues, setValues } from './join-edits'
@@ -30,7 +32,12 @@ interface PendingEdit {
   readonly isPutBack: boolean
   /** The block before each undo and redo in it. */
   readonly left: readonly ActionRecord[]
+  /** The fields in which the last edit was an undo. */
+  readonly undone: readonly string[]
 }
+
+/** An undo leaves what somebody else has changed. */
+export const CHANGED_SINCE: Notice = { text: 'Some of it was changed since, and stays as it is.', tone: 'yellow' }
 
 /**
  * Tells what an edit has replaced, or kept from being removed, once the cluster has the edit. Should it be refused,
@@ -40,21 +47,29 @@ export function createAwaitedNews(
   { tellAll }: Pick<ColleagueNews, 'tellAll'>,
   { hasSet }: Pick<Authors, 'hasSet'>,
   toldEdits: Pick<ToldEdits, 'isToldAfter' | 'tellerOf'>,
+  notify: (notice: Notice) => void,
 ) {
   const pending = new Map<string, PendingEdit>()
   /** The news of texts that were replaced, by block. An undo can give such a text back, and a redo take it away again. */
   const replaced = new Map<string, readonly News[]>()
 
   return {
-    edit(before: ActionRecord, after: Own, isUndo: boolean, isPutBack = false): void {
+    edit(
+      before: ActionRecord,
+      after: Own,
+      { skipUndo, isUndo, isPutBack }: Pick<Required<EditOptions>, 'skipUndo' | 'isUndo' | 'isPutBack'>,
+    ): void {
       const { guid } = after._meta
-      const { mine, seen, met = [], left = [], isPutBack: wasPutBack = false } = pending.get(guid) ?? {}
+      const { mine, seen, met = [], left = [], undone = [], isPutBack: wasPutBack = false } = pending.get(guid) ?? {}
+      const edited = diffFields(before, after).map(({ key }) => key)
+      const earlier = undone.filter((key) => !edited.includes(key))
       pending.set(guid, {
         mine: mine ? joinEdits(before, after, mine) : after,
         seen: [...(seen ?? [before]), after],
         met,
         isPutBack: isPutBack || wasPutBack,
-        left: isUndo ? [...left, before] : left,
+        left: skipUndo ? [...left, before] : left,
+        undone: isUndo ? [...earlier, ...edited] : earlier,
       })
     },
 
@@ -64,18 +79,16 @@ export function createAwaitedNews(
       return isPutBack ? [] : seen
     },
 
-    /** Whether the operator has undone something in this field, or done it again, since they began. */
-    hasUndone: (own: Own, key: string): boolean =>
-      (pending.get(own._meta.guid)?.left ?? []).some(
-        (before: Partial<ActionRecord>) => !isSameValue(before[key], (own as Partial<ActionRecord>)[key]),
-      ),
-    /** What the operator has done to these fields counts no longer. */
+    /** Whether the operator has only undone something in this field since they edited it last. */
+    hasUndone: (guid: string, key: string): boolean => pending.get(guid)?.undone.includes(key) ?? false,
+    /** What the operator has undone in these fields counts no longer, as if the others had been there before. */
     giveWay(guid: string, keys: readonly string[]): void {
       const edit = pending.get(guid)
       if (!edit || !keys.length) return
       const begun: Partial<ActionRecord> = edit.seen[0]
       const mine = { ...edit.mine, ...Object.fromEntries(keys.map((key) => [key, begun[key]])) }
       pending.set(guid, { ...edit, mine })
+      notify(CHANGED_SINCE)
     },
 
     meet(meeting: Meeting): void {

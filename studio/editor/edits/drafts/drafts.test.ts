@@ -2873,7 +2873,8 @@ test.each([
     await hear('updated', 'theirs', block('a', { ...(hers as object), modified_user: 'ines' }))
     await pass(20_000)
     expect(blocks.records.get('a')).toMatchObject({ ...hers, modified_user: 'ines' })
-    expect([requests.length, notices]).toEqual([isSlow ? 2 : 1, []])
+    // Afterwards the undo is no news.
+    expect([requests.length, notices.length]).toEqual(isSlow ? [2, 0] : [1, 1])
   },
 )
 

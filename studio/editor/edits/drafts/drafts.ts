@@ -77,7 +77,7 @@ export function createDrafts(options: DraftsOptions) {
   const left = createLeftWork({ ...options, authors, contributors, news, unread })
   lifetime.own(blocks.onChange(left.follow))
   const toldEdits = createToldEdits(options, () => isOpen)
-  const awaited = createAwaitedNews(news, authors, toldEdits)
+  const awaited = createAwaitedNews(news, authors, toldEdits, notify)
   const lostTexts = createLostTexts({ ...options, authors, toldEdits, news, putOff, returned })
   lifetime.own(blocks.onChange(lostTexts.follow))
   const writes = createWrites({

@@ -32,6 +32,8 @@ export interface EditOptions {
   begun?: ActionRecord
   /** The edit is no step to undo, as undo itself or what the editor puts right. */
   skipUndo?: boolean
+  /** It takes an edit back, and so gives way to what others set in the same moment. */
+  isUndo?: boolean
   /** The operator made it on an earlier page, and hasn't seen what has come there since. */
   isPutBack?: boolean
 }
@@ -79,7 +81,7 @@ export function createEdits(options: EditsOptions) {
    * removal of a block isn't saved, an edit keeps the block, and both hear of it.
    */
   function updateActions(changed: readonly ActionRecord[], options: EditOptions = {}): boolean {
-    const { kind = 'update', description, step, begun, skipUndo = false, isPutBack = false } = options
+    const { kind = 'update', description, step, begun, skipUndo = false, isUndo = false, isPutBack = false } = options
     if (!changed.length || !mayEdit()) return false
     const changes = changed.flatMap((block) => {
       const before = blocks.records.get(block._meta.guid)
@@ -107,7 +109,11 @@ export function createEdits(options: EditsOptions) {
     if (!isByHand) return true
     const typed = begun && changes.find(({ after }) => after._meta.guid === begun._meta.guid)
     for (const change of changes)
-      news.edit(change === typed ? asTyped(change, begun!) : change.before, change.after, skipUndo, isPutBack)
+      news.edit(change === typed ? asTyped(change, begun!) : change.before, change.after, {
+        skipUndo,
+        isUndo,
+        isPutBack,
+      })
     for (const theirs of kept) {
       // With the wires that the removal has cost the block.
       const base = journal.savePoint.savedCopy(theirs._meta.guid) ?? withoutRemoval(theirs)

@@ -221,6 +221,15 @@ export function createToldEdits(
       return theirTime < 0 || otherTime < 0 ? undefined : theirTime > otherTime
     },
 
+    /** Whether the copy has an edit of this field by its window, and not only an undo. Nobody tells of what agents do. */
+    isEditedIn(theirs: Theirs, sender: unknown, key: string): boolean {
+      const short = shortForm((theirs as Partial<ActionRecord>)[key])
+      const edit = (told.get(theirs._meta.guid) ?? []).findLast(
+        (one) => one.sender === sender && one.fields[key] === short,
+      )
+      return !edit?.undone?.includes(key)
+    },
+
     /** Whether their copy is a write that has set this field, told after the other value was. */
     isSetIn(theirs: Theirs, sender: unknown, key: string, other: unknown): boolean {
       if (sender === undefined) return false

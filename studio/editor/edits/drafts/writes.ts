@@ -64,7 +64,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   news: AwaitedNews
   toldEdits: Pick<
     ToldEdits,
-    'begin' | 'isNewer' | 'isSetByOthers' | 'isSetIn' | 'isUnanswered' | 'note' | 'noteAccepted' | 'tell'
+    'begin' | 'isEditedIn' | 'isNewer' | 'isSetByOthers' | 'isSetIn' | 'isUnanswered' | 'note' | 'noteAccepted' | 'tell'
   >
   /** The window still works on the cluster that these blocks are of, and for the same user. */
   isAtHome(): boolean
@@ -401,22 +401,23 @@ export function createWrites(options: WritesOptions) {
     return { ...base, ...Object.fromEntries(set.filter(isTakenBack).map(({ key, newValue }) => [key, newValue])) }
   }
 
-  /** The fields in which an edit only undoes something, and leaves nothing of the operator's. */
-  function undoneIn(base: Base, own: Own): FieldChange[] {
-    const saved: Partial<ActionRecord> = journal.savePoint.savedCopy(own._meta.guid) ?? {}
-    return diffFields(base, own).filter(
-      ({ key, newValue }) => !hasEntries(newValue) && isSameValue(newValue, saved[key]) && news.hasUndone(own, key),
-    )
-  }
+  /** The fields in which an edit only undoes something. Lists of pins are joined entry by entry. */
+  const undoneIn = (base: Base, own: Own): FieldChange[] =>
+    diffFields(base, own).filter(({ key, newValue }) => !hasEntries(newValue) && news.hasUndone(own._meta.guid, key))
 
   /** The base of an edit that gives way where it only undoes something, and somebody else has edited the same meanwhile. */
-  function withUndone(base: Base, own: Own, theirs: Complete): Base {
-    const undone = undoneIn(base, own).filter(({ key }) => !isSameValue(base[key], theirs[key]))
+  function withUndone(base: Base, own: Own, theirs: Complete, sender: unknown): Base {
+    const undone = undoneIn(base, own)
+    // To undo an edit keeps no block that they have removed.
+    const isNoEdit = theirs.is_removed && !base.is_removed && undone.length === diffFields(base, own).length
+    const isEdited = ({ key }: FieldChange) =>
+      !isSameValue(base[key], theirs[key]) && toldEdits.isEditedIn(theirs, sender, key)
+    const given = undone.filter((change) => isNoEdit || isEdited(change))
     news.giveWay(
       own._meta.guid,
-      undone.map(({ key }) => key),
+      given.map(({ key }) => key),
     )
-    return { ...base, ...Object.fromEntries(undone.map(({ key, newValue }) => [key, newValue])) }
+    return { ...base, ...Object.fromEntries(given.map(({ key, newValue }) => [key, newValue])) }
   }
 
   /**
@@ -439,7 +440,7 @@ export function createWrites(options: WritesOptions) {
     const own = newestOf(guid)
     if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, complete))
     if (!own) return journal.rebase({ base: theirBase, theirs })
-    const begun = withUndone(withTakenBack(base, own, complete, givenUp), own, complete)
+    const begun = withUndone(withTakenBack(base, own, complete, givenUp), own, complete, sender)
     const joined = signed(components.rebuilt(joinEdits(begun, own, complete), theirs), own.modified_user)
     journal.rebase({ base: theirBase, theirs, own, joined, isRefused: stateOf(guid) === 'held' })
     const { modified_user: who } = theirs

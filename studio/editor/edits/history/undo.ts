@@ -1,3 +1,4 @@
+import { CHANGED_SINCE } from '../drafts/awaited-news'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../../ground/foundation'
 import type { Journal } from '../journal/journal'
@@ -48,12 +49,16 @@ export function createUndo({ blocks, mayEdit, notify, state, username, journal, 
       const changed = withoutLooseWires(taken)
       if (changed.length && isStale) break
       const { description } = step
-      if (changed.length && !drafts.updateActions(changed, { description, skipUndo: true })) return
+      if (
+        changed.length &&
+        !drafts.updateActions(changed, { description, skipUndo: true, isUndo: direction === 'undo' })
+      )
+        return
       journal.move(direction)
       isStale = stale.size > 0
       step = changed.length ? undefined : journal.next(direction)
     }
-    if (isStale) notify({ text: 'Some of it was changed since, and stays as it is.', tone: 'yellow' })
+    if (isStale) notify(CHANGED_SINCE)
   }
 
   return { undoRecent: () => apply('undo'), redoRecent: () => apply('redo') }
