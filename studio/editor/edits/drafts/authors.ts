@@ -1,5 +1,5 @@
 import type { Foundation } from '../../ground/foundation'
-import { isSameValue, isSameWork, type FieldChange } from '../journal/fields'
+import { diffFields, isSameValue, isSameWork, type FieldChange } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
 import type { Contributors } from './contributors'
 import { setValues, valuesOf } from './join-edits'
@@ -102,6 +102,14 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
     /** What the operator has set of that in which the block differs from the `saved` one, or of all. */
     setSince: (saved: ActionRecord | undefined, block: ActionRecord): FieldChange[] =>
       setValues(saved, block).filter((value) => hasSet(block._meta.guid, value)),
+    /** Whether all in which a draft differs from the `saved` block was done by the operator, whoever has signed it. */
+    hasDoneAll(saved: ActionRecord, draft: ActionRecord): boolean {
+      const own = (ownEdits.get(draft._meta.guid) ?? []).flatMap(({ before, after }) => diffFields(before ?? {}, after))
+      const isOwn = ({ key, newValue }: FieldChange) =>
+        own.some((change) => change.key === key && isSameValue(change.newValue, newValue))
+      const changes = diffFields(saved, draft)
+      return changes.length > 0 && changes.every(isOwn)
+    },
     /** Whether the operator has changed the draft's wires, and nothing else of it. */
     hasOnlyWired(guid: string): boolean {
       const edits = ownEdits.get(guid) ?? []

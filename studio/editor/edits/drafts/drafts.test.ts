@@ -2899,7 +2899,7 @@ test("a colleague undoes their edit of one's own draft: it stays one's own", asy
   for (const time of [1, 2]) {
     await write('hers')
     await write('mine')
-    await pass(1500)
+    await pass(2500)
     expect(sentIn(requests[time])).toBe('a=mine')
     expect(blocks.records.get('a')).toMatchObject({ value: 'mine', modified_user: 'me' })
     await requests[time]!.answer()

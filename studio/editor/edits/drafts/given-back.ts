@@ -2,6 +2,7 @@ import type { Lifetime } from '#core/events/lifetime'
 import { isAgentAuthor } from '#libs/agent-drafts'
 import type { BlockChange } from '../../ground/blocks'
 import type { Foundation } from '../../ground/foundation'
+import type { Journal } from '../journal/journal'
 import type { Authors } from './authors'
 import type { Edits } from './edits'
 import type { Theirs } from './glossary'
@@ -10,20 +11,21 @@ import type { Writes } from './writes'
 
 export type GivenBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'state' | 'username'> &
   Pick<Edits, 'signed'> & {
-    authors: Pick<Authors, 'giverOf' | 'setSince'>
+    authors: Pick<Authors, 'giverOf' | 'hasDoneAll' | 'setSince'>
+    journal: Pick<Journal, 'savePoint'>
     writes: Pick<Writes, 'isPending' | 'queueChanges'>
     lifetime: Pick<Lifetime, 'after'>
   }
 
 /** Whoever undoes an edit may go on in the next moment. */
-const SETTLED_MS = 1000
+const SETTLED_MS = 2000
 
 /**
- * A colleague has edited a draft of the operator and undone that. The cluster signs the draft with their name, so that
- * only they could save it: it is written again, and is the operator's.
+ * A colleague has undone what they did in a draft, and all that is left is the operator's. The cluster signs the draft
+ * with the colleague's name, so that only they could save it: it is written again, and is the operator's.
  */
 export function createGivenBack(options: GivenBackOptions) {
-  const { authors, blocks, canEdit, lifetime, signed, state, username, writes } = options
+  const { authors, blocks, canEdit, journal, lifetime, signed, state, username, writes } = options
   /** The copies that were written again, by block. Two windows that argue about the same one stop at once. */
   const taken = new Map<string, Theirs>()
 
@@ -40,8 +42,10 @@ export function createGivenBack(options: GivenBackOptions) {
   function isGivenBack(block: Theirs): boolean {
     const { modified_user: author } = block
     if (!author || author === username() || isAgentAuthor(author) || block.is_removed) return false
-    const isOwn = authors.giverOf(block, (copy) => isSameBlock(copy, block)) === username()
-    return isOwn && authors.setSince(undefined, block).length > 0
+    const saved = journal.savePoint.savedCopy(block._meta.guid)
+    if (saved && authors.hasDoneAll(saved, block)) return true
+    const isAsBefore = authors.giverOf(block, (copy) => isSameBlock(copy, block)) === username()
+    return isAsBefore && authors.setSince(undefined, block).length > 0
   }
 
   return {
