@@ -2910,6 +2910,18 @@ test("a colleague undoes their edit of one's own draft: it stays one's own", asy
   expect(requests).toHaveLength(3)
 })
 
+test('a colleague undoes their part of a draft: what is left is the operator’s alone, and so is the draft', async () => {
+  const { blocks, drafts, hear, journal, requests } = setUp()
+  journal.savePoint.put(block('a', { blueprint_guid: 'bp' }))
+  await hear('updated', 'theirs', block('a', { value: 'hers', modified_user: 'ines' }))
+  drafts.updateActionWithData({ ...blocks.records.get('a')!, label: 'mine' })
+  await pass()
+  await requests[0]!.answer()
+  await hear('updated', 'theirs', block('a', { label: 'mine', modified_user: 'ines' }))
+  await pass(2500)
+  expect(requests[1]!.body).toMatchObject([{ label: 'mine', modified_user: 'me' }])
+})
+
 test('of two who find a half wire in the same moment one mends it, though both hear of the other', async () => {
   const { drafts, requests } = await openedHalf({}, [[cutAtA], [drawnAtB]])
   for (const websocket_id of ['theirs', 'mine']) drafts.halfWires.hearFound({ websocket_id })
