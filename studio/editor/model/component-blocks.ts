@@ -1,5 +1,6 @@
+import { recordsIn } from '#libs/values'
 import { isSame } from './readers'
-import type { ActionRecord, PinDef } from './records'
+import type { ActionRecord } from './records'
 
 // A component block stands for a piece of a page. It holds settings, and results that follow from them and from the
 // component's definition: markup, names of elements and outlets, and its own pins. The results are worked out again
@@ -49,15 +50,15 @@ export function isToBuild(block: ActionRecord, before?: ActionRecord): boolean {
 }
 
 /** Whether a pin comes from a translated text. It is a setting, unlike the block's other own pins. */
-export const isCarried = ({ id }: PinDef): boolean => String(id).startsWith('template-')
+export const isCarried = ({ id }: { readonly id?: unknown }): boolean => String(id).startsWith('template-')
 
 /** The block without its results. */
 export function settingsOf<B extends Block>(block: B): B {
   if (!isBuilt(block)) return block
   const settings: Record<string, unknown> = { ...block }
   for (const field of RESULTS) delete settings[field]
-  const carried = block.custom_pins?.filter(isCarried)
-  if (carried?.length) settings.custom_pins = carried
+  const carried = recordsIn(block.custom_pins).filter(isCarried)
+  if (carried.length) settings.custom_pins = carried
   return settings as B
 }
 

@@ -87,6 +87,7 @@ export function createDrafts(options: DraftsOptions) {
     kept,
     late,
     left,
+    lostTexts,
     authors,
     contributors,
     news: awaited,

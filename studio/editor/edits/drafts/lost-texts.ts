@@ -95,6 +95,9 @@ export function createLostTexts(options: LostTextsOptions) {
     hasSet: own.hasSet,
     noteEdit: own.noteEdit,
     forgetTold,
+    /** What an undo would have brought back to these fields is no text that anybody has seen. */
+    forgetUndone: (guid: string, keys: readonly string[]): void =>
+      own.forget(own.all().filter((text) => text.guid === guid && keys.includes(fieldOf(text.name)))),
 
     follow(changes: readonly BlockChange[]): void {
       const texts = own.all()

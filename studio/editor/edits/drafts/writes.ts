@@ -21,6 +21,7 @@ import { joinEdits } from './join-edits'
 import type { KeptEdits } from './kept-edits'
 import type { LeftWork } from './left-work'
 import { isSameBlock, type LateWrites } from './late-writes'
+import type { LostTexts } from './lost-texts'
 import { createStoredCopies, hasEntries } from './stored-copies'
 import { UNHEARD, type ToldEdits } from './told-edits'
 import {
@@ -61,6 +62,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   authors: Pick<Authors, 'hadRemoved' | 'setSince'>
   contributors: Pick<Contributors, 'noteAccepted' | 'noteJoined' | 'noteUndone'>
   left: Pick<LeftWork, 'noteAccepted'>
+  lostTexts: Pick<LostTexts, 'forgetUndone'>
   news: AwaitedNews
   toldEdits: Pick<
     ToldEdits,
@@ -78,7 +80,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
 export function createWrites(options: WritesOptions) {
   const { blocks, cluster, components, isReadOnly, username, validation, kept, late, left, journal, news, isAtHome } =
     options
-  const { authors, contributors, isConnected, shapes, toldEdits } = options
+  const { authors, contributors, isConnected, lostTexts, shapes, toldEdits } = options
   /** Copies, not guids: they are written even when their canvas is closed by then. */
   const waiting = new Map<string, Own>()
   /** The blocks of the write that has no answer yet, with what others did to them since. */
@@ -413,10 +415,9 @@ export function createWrites(options: WritesOptions) {
     const isEdited = ({ key }: FieldChange) =>
       !isSameValue(base[key], theirs[key]) && toldEdits.isEditedIn(theirs, sender, key)
     const given = undone.filter((change) => isNoEdit || isEdited(change))
-    news.giveWay(
-      own._meta.guid,
-      given.map(({ key }) => key),
-    )
+    const keys = given.map(({ key }) => key)
+    news.giveWay(own._meta.guid, keys)
+    lostTexts.forgetUndone(own._meta.guid, keys)
     return { ...base, ...Object.fromEntries(given.map(({ key, newValue }) => [key, newValue])) }
   }
 
