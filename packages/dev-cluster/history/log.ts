@@ -55,12 +55,13 @@ export function createRequestLog(store: Store) {
       look()
       return all.length > 0 ? Math.min(...byHour.keys()) : Infinity
     },
-    /** The requests of one hour, or of one minute in it. */
+    /** The requests of one minute or one hour. In some time zones an hour begins at half past. */
     within(start: number, seconds: number): readonly Request[] {
       look()
-      const requests = byHour.get(hourOf(start)) ?? []
-      if (seconds === HOUR) return requests
-      return requests.filter(({ _meta }) => _meta.created >= start && _meta.created < start + seconds)
+      const end = start + seconds
+      const hours = new Set([hourOf(start), hourOf(end - 1)])
+      const requests = [...hours].flatMap((hour) => byHour.get(hour) ?? [])
+      return requests.filter(({ _meta }) => _meta.created >= start && _meta.created < end)
     },
     /** The requests to one address, in the order in which they came. */
     to(address: string): readonly Request[] {

@@ -17,20 +17,22 @@ type Bucket = { total_avg: { value: number } }
 
 const HOUR = 3600
 /** A second into this hour. */
-const to = Math.floor(Date.now() / 1000 / HOUR) * HOUR + 1
+const to = new Date().setMinutes(0, 1, 0) / 1000
 const read = async (path: string, more: object = {}, user = token) => {
   const body = { metric: 'http_requests', from: to - 24 * HOUR, to, key_format: 'HH:00', ...more }
   return (await ask(cluster.url, 'POST', `_system/${path}`, { token: user, body })).body
 }
 
 it('answers the same numbers for every window that holds an hour', async () => {
-  const day = await read('cluster_stats/hour')
+  // Unlike requests, this is measured in every hour.
+  const metric = 'cpu_load'
+  const day = await read('cluster_stats/hour', { metric })
   expect(day).toHaveLength(24)
   expect(day[0].key_as_string).toMatch(/^\d\d:00$/)
-  expect(await read('cluster_stats/hour', { from: to - 3 * HOUR })).toEqual(day.slice(-3))
+  expect(await read('cluster_stats/hour', { metric, from: to - 3 * HOUR })).toEqual(day.slice(-3))
   // No hour is still to come, and a window without end has one.
-  expect(await read('cluster_stats/hour', { to: to + 9 * HOUR })).toEqual(day)
-  expect(await read('cluster_stats/hour', { from: 0 })).toHaveLength(2000)
+  expect(await read('cluster_stats/hour', { metric, to: to + 9 * HOUR })).toEqual(day)
+  expect(await read('cluster_stats/hour', { metric, from: 0 })).toHaveLength(2000)
 })
 
 it('splits a metric by host and worker or cache', async () => {

@@ -11,6 +11,9 @@ import NodeUsage from './NodeUsage.vue'
 import { monthQuery, periodQuery } from './periods'
 import { useChartReading } from './use-chart-reading'
 
+// Where the operator's clock is another one than the cluster's, charts name the zone.
+vi.stubEnv('TZ', 'UTC')
+
 type Body = { metric: string; from: number; to: number; match_labels?: { host: string } }
 type Answer = (body: Body, path: string) => unknown
 
