@@ -69,6 +69,7 @@ function setUp() {
     const drafts = {
       drain: async () => true,
       isPending,
+      onRenamed: () => () => {},
       putBackKept: async (reading: () => Promise<unknown>) => void (await reading()),
       putBackTyped: async () => {},
       toldContributors: { ask() {} },

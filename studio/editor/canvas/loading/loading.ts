@@ -24,24 +24,17 @@ import { fetchActions, type Rows } from './fetch-actions'
 import { getActions, lookAtCanvas } from './read-blocks'
 
 type LoadingOptions = {
-  drafts: Pick<Drafts, 'drain' | 'isPending' | 'putBackKept' | 'putBackTyped' | 'readBetweenWrites' | 'validation'> & {
+  drafts: Pick<
+    Drafts,
+    'drain' | 'isPending' | 'onRenamed' | 'putBackKept' | 'putBackTyped' | 'readBetweenWrites' | 'validation'
+  > & {
     toldContributors: Pick<Drafts['toldContributors'], 'ask'>
     halfWires: Pick<Drafts['halfWires'], 'look'>
   }
   canvas: Pick<Canvas, 'canvasSettled' | 'focusAction' | 'view'>
 } & Pick<
   Foundation,
-  | 'blocks'
-  | 'canEdit'
-  | 'cluster'
-  | 'coreVersion'
-  | 'hub'
-  | 'isReadOnly'
-  | 'notify'
-  | 'shapes'
-  | 'state'
-  | 'types'
-  | 'username'
+  'blocks' | 'canEdit' | 'cluster' | 'coreVersion' | 'hub' | 'isReadOnly' | 'notify' | 'shapes' | 'state' | 'types'
 >
 
 /** How long the page waits for the cluster before it shows the blueprint as this device knows it. */
@@ -61,7 +54,7 @@ export function createLoading(
   { drafts, canvas, ...options }: LoadingOptions,
   channels: Channels = { followChannel, untilHeard },
 ) {
-  const { blocks, canEdit, cluster, coreVersion, hub, isReadOnly, notify, shapes, state, types, username } = options
+  const { blocks, canEdit, cluster, coreVersion, hub, isReadOnly, notify, shapes, state, types } = options
   const lifetime = createLifetime()
   const host = ClusterRest.customHost
   const copies = createCopies({ ...options, host })
@@ -313,15 +306,12 @@ export function createLoading(
   }
   lifetime.follow(hub, 'connection:state', catchUp)
 
-  let name = username()
-  /** The cluster signs the drafts of a renamed operator anew. */
-  function followName(): void {
-    if (username() === name) return
-    name = username()
+  /** Only the cluster knows which drafts are those of a renamed operator. */
+  function readRenamed(): void {
     if (state.isLoading) isBehind = true
     else void readAgain().catch(() => {})
   }
-  lifetime.follow(hub, 'user', followName)
+  lifetime.own(drafts.onRenamed(readRenamed))
 
   function redraw(changedTypes: readonly string[]): void {
     const changed = new Set(changedTypes)

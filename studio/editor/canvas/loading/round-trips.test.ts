@@ -112,6 +112,7 @@ function setUp() {
       const drafts = {
         drain: async () => true,
         isPending: () => false,
+        onRenamed: () => () => {},
         putBackKept: async (reading: () => Promise<unknown>) => void (await reading()),
         putBackTyped: async () => {},
         toldContributors: { ask() {} },

@@ -5,6 +5,7 @@ import { createLifetime } from '#core/events/lifetime'
 import { LEAVING, type LeavingReason } from '#libs/leaving'
 import { reactive, watch } from 'vue'
 import type { Foundation } from '../../ground/foundation'
+import { createListeners } from '../../ground/listeners'
 import type { Journal } from '../journal/journal'
 import { createActivation } from './activation'
 import { createAskedBlocks } from './asked-blocks'
@@ -166,7 +167,7 @@ export function createDrafts(options: DraftsOptions) {
   lifetime.own(createFollowDefinitions({ ...options, writes }).dispose)
 
   let name = username()
-  /** The cluster signs the drafts of a renamed operator anew. They are read again, since only it knows which are theirs. */
+  const renamed = createListeners()
   function followName(): void {
     const earlier = name
     if (username() === earlier || !isAtHome()) return
@@ -176,6 +177,7 @@ export function createDrafts(options: DraftsOptions) {
     // Whose they are is looked at only when a block is shown anew.
     const own = [...blocks.records.values()].filter(({ modified_user: by }) => by === earlier || by === name)
     blocks.put(own.map((block) => ({ ...block })))
+    renamed.tell()
   }
   lifetime.follow(hub, 'user', writes.noteSignedIn)
   lifetime.follow(hub, 'user', followName)
@@ -265,6 +267,8 @@ export function createDrafts(options: DraftsOptions) {
     drain: writes.drain,
     isOnItsWay: writes.isOnItsWay,
     isPending: writes.isPending,
+    /** The operator has another name now, and the cluster has signed their drafts with it. */
+    onRenamed: renamed.add,
     hasUnsent: writes.hasUnsent,
     hasSessionEnded: writes.hasSessionEnded,
     writeOf: writes.writeOf,
