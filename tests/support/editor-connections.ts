@@ -39,13 +39,14 @@ export function serveEditors() {
       /** Lets the window hear from now on what others do to a blueprint. */
       async function hearDrafts(
         blueprint: string,
-        drafts: Pick<Drafts, 'broadcastUnsaved' | 'broadcastUnsavedBulk'>,
+        drafts: Pick<Drafts, 'broadcastEdited' | 'broadcastUnsaved' | 'broadcastUnsavedBulk'>,
       ): Promise<void> {
         const channel = `blueprintactions:updates:${blueprint}`
         followChannel(channel, {
           hear({ event, ...broadcast }: BroadcastMessage) {
             if (event === 'guid-unsaved') void drafts.broadcastUnsaved(broadcast)
             if (event === 'bulk-unsaved') void drafts.broadcastUnsavedBulk(broadcast)
+            if (event === 'blocks-edited') drafts.broadcastEdited(broadcast)
           },
         })
         await untilHeard(channel)

@@ -1777,6 +1777,21 @@ test.each([
   expect(notices).toEqual([expect.stringContaining('changed since')])
 })
 
+test("the removal of a colleague's draft can be redone after their window has signed that again", async () => {
+  const { blocks, drafts, hear, notices, requests, undo } = setUp()
+  const hers = block('a', { value: 'hers', modified_user: 'ines' })
+  await hear('updated', 'theirs', hers)
+  drafts.updateActionWithData({ ...hers, is_removed: true })
+  await pass()
+  await requests[0]!.answer()
+  undo.undoRecent()
+  await pass()
+  await requests[1]!.answer()
+  await hear('updated', 'theirs', hers)
+  undo.redoRecent()
+  expect([blocks.records.get('a')!.is_removed, notices]).toEqual([true, []])
+})
+
 test.each([
   ['and leaves the draft to them', 'ines'],
   ['which they have saved', undefined],
@@ -2877,6 +2892,23 @@ test.each([
     expect([requests.length, notices.length]).toEqual(isSlow ? [2, 0] : [1, 1])
   },
 )
+
+test('a removal on its way stands although a colleague undoes their edit of the block', async () => {
+  const { blocks, drafts, hear, notices, requests } = setUp()
+  const hers = block('a', { value: 'hers', modified_user: 'ines' })
+  await hear('updated', 'theirs', hers)
+  drafts.updateActionWithData({ ...hers, is_removed: true })
+  await pass()
+  const undone = { guid: 'a', fields: { value: hashOf('') }, undone: ['value'] }
+  drafts.broadcastEdited({ websocket_id: 'theirs', message: { username: 'ines', blocks: [undone] } })
+  await hear('updated', 'theirs', block('a'))
+  for (let sent = 0; sent < requests.length; sent++) await requests[sent]!.answer().then(() => pass())
+  expect([blocks.records.get('a'), requests.at(-1)!.body[0]]).toMatchObject([
+    { is_removed: true },
+    { is_removed: true },
+  ])
+  expect([blocks.records.get('a')!.value, notices]).toEqual([undefined, []])
+})
 
 test('a removal that is undone at once is no news, also where a colleague has saved the block by then', async () => {
   const { drafts, hear, notices, requests, said, undo } = setUp()

@@ -11,10 +11,11 @@ import { isPinLiteral } from '../../model/wires'
 
 /**
  * Puts the own edit of a block on top of theirs. `base` is the copy on which both were made. Of two values for one
- * field the own one counts. A component block has to be built again afterwards.
+ * field the own one counts. `isWork` says of which edits one keeps a block that the other has removed. A component block
+ * has to be built again afterwards.
  */
-export function joinEdits(base: Base, own: Own, theirs: Theirs): Joined {
-  if (!base.is_removed && !own.is_removed !== !theirs.is_removed && isWorkOn(base, own.is_removed ? theirs : own))
+export function joinEdits(base: Base, own: Own, theirs: Theirs, isWork = isWorkOn): Joined {
+  if (!base.is_removed && !own.is_removed !== !theirs.is_removed && isWork(base, own.is_removed ? theirs : own))
     return joinEdits(base, withoutRemoval(base, own), withoutRemoval(base, theirs))
   const fields = diffFields(base, own).map(({ key }) => {
     const side = key === 'in_pins' ? 'in' : key === 'out_pins' ? 'out' : null

@@ -26,7 +26,7 @@ const ON_ITS_WAY_MS = 20_000
  * heard of each other's last edit; the earlier copies tell what in theirs is a change, and what is only old.
  */
 export function createStoredCopies(
-  toldEdits: Pick<ToldEdits, 'begin' | 'isNewer' | 'isSetIn' | 'note'>,
+  toldEdits: Pick<ToldEdits, 'begin' | 'isNewer' | 'isSetIn' | 'isWorkOn' | 'note'>,
   clock = Date.now,
 ) {
   /** The copies of each block, the newest last. Blocks without a pending edit are soon forgotten. */
@@ -104,7 +104,10 @@ export function createStoredCopies(
       return isSet ? older.filter((one) => !isSameValue(one[key], theirs[key])) : older
     }
     const theirBase = findBase(theirs, newest, olderOf)
-    return { theirBase, complete: theirBase === newest ? theirs : joinEdits(theirBase, theirs, newest) }
+    return {
+      theirBase,
+      complete: theirBase === newest ? theirs : joinEdits(theirBase, theirs, newest, toldEdits.isWorkOn),
+    }
   }
 
   /** The cluster has a copy of somebody else's, on which pending edits stand from now on. */

@@ -6,7 +6,7 @@ import type { BroadcastMessage } from '#core/cluster/cluster-socket'
 import { hashOf } from '#libs/cluster-color'
 import { isObject, textOf, listOf } from '#libs/values'
 import type { Foundation } from '../../ground/foundation'
-import { diffFields, type FieldChange } from '../journal/fields'
+import { diffFields, isWorkOn, type FieldChange } from '../journal/fields'
 import type { ActionRecord } from '../../model/records'
 import type { Base, Own, Shown, Theirs } from './glossary'
 import { OF_PLACE } from './join-edits'
@@ -56,6 +56,9 @@ function lastSet(edits: readonly ToldEdit[], key: string, value: unknown): numbe
   const short = shortForm(value)
   return edits.findLastIndex((edit) => valueIn(edit, key) === short)
 }
+/** Whether this value of a field was last set by an undo. */
+const isUndone = (edits: readonly ToldEdit[], key: string, value: unknown): boolean =>
+  edits[lastSet(edits, key, value)]?.undone?.includes(key) ?? false
 /** The last time that a window has told this value of a field, by its short form. */
 const lastTold = (edits: readonly ToldEdit[], key: string, short: number): number =>
   edits.findLastIndex(({ sender, fields, isFound }) => typeof sender === 'string' && !isFound && fields[key] === short)
@@ -223,11 +226,16 @@ export function createToldEdits(
 
     /** Whether the copy has an edit of this field by its window, and not only an undo. Nobody tells of what agents do. */
     isEditedIn(theirs: Theirs, sender: unknown, key: string): boolean {
-      const short = shortForm((theirs as Partial<ActionRecord>)[key])
-      const edit = (told.get(theirs._meta.guid) ?? []).findLast(
-        (one) => one.sender === sender && one.fields[key] === short,
-      )
-      return !edit?.undone?.includes(key)
+      const edits = (told.get(theirs._meta.guid) ?? []).filter((edit) => edit.sender === sender)
+      return !isUndone(edits, key, (theirs as Partial<ActionRecord>)[key])
+    },
+
+    /** Whether a copy holds work of its author. To undo an edit is none: it keeps no block that somebody else removes. */
+    isWorkOn(base: Base, copy: ActionRecord): boolean {
+      const edits = told.get(copy._meta.guid) ?? []
+      const undone = diffFields(base, copy).filter(({ key, newValue }) => isUndone(edits, key, newValue))
+      const before = Object.fromEntries(undone.map(({ key, previousValue }) => [key, previousValue]))
+      return isWorkOn(base, { ...copy, ...before })
     },
 
     /** Whether their copy is a write that has set this field, told after the other value was. */

@@ -66,7 +66,16 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   news: AwaitedNews
   toldEdits: Pick<
     ToldEdits,
-    'begin' | 'isEditedIn' | 'isNewer' | 'isSetByOthers' | 'isSetIn' | 'isUnanswered' | 'note' | 'noteAccepted' | 'tell'
+    | 'begin'
+    | 'isEditedIn'
+    | 'isNewer'
+    | 'isSetByOthers'
+    | 'isSetIn'
+    | 'isUnanswered'
+    | 'isWorkOn'
+    | 'note'
+    | 'noteAccepted'
+    | 'tell'
   >
   /** The window still works on the cluster that these blocks are of, and for the same user. */
   isAtHome(): boolean
@@ -439,10 +448,11 @@ export function createWrites(options: WritesOptions) {
     // What is heard is somebody else's, and the base itself has been there before: neither is a late write from here.
     if (sender === UNHEARD && !isSameBlock(theirs, base)) late.cameAs(theirs)
     const own = newestOf(guid)
-    if (sent.has(guid)) sent.set(guid, joinEdits(base, sent.get(guid)!, complete))
+    const onTheirs = (begun: Base, edited: Own) => joinEdits(begun, edited, complete, toldEdits.isWorkOn)
+    if (sent.has(guid)) sent.set(guid, onTheirs(base, sent.get(guid)!))
     if (!own) return journal.rebase({ base: theirBase, theirs })
     const begun = withUndone(withTakenBack(base, own, complete, givenUp), own, complete, sender)
-    const joined = signed(components.rebuilt(joinEdits(begun, own, complete), theirs), own.modified_user)
+    const joined = signed(components.rebuilt(onTheirs(begun, own), theirs), own.modified_user)
     journal.rebase({ base: theirBase, theirs, own, joined, isRefused: stateOf(guid) === 'held' })
     const { modified_user: who } = theirs
     // One that was undone bears no name.

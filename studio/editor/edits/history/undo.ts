@@ -1,6 +1,7 @@
 import { CHANGED_SINCE } from '../drafts/awaited-news'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../../ground/foundation'
+import { isWorkOn } from '../journal/fields'
 import type { Journal } from '../journal/journal'
 import { reversed, takeBack } from '../journal/take-back'
 import type { ActionRecord } from '../../model/records'
@@ -13,10 +14,18 @@ type UndoOptions = Pick<Foundation, 'blocks' | 'mayEdit' | 'notify' | 'state' | 
 
 /** Undoes and redoes steps. Both are edits like any other. */
 export function createUndo({ blocks, mayEdit, notify, state, username, journal, drafts }: UndoOptions) {
+  /** Each block as the last undo or redo has left it. */
+  const left = new Map<string, ActionRecord>()
+
   /** Whether others have worked on the block. What they did before an undo is no reason against a redo. */
   const isShared = {
     undo: (guid: string) => drafts.othersIn([guid]).size > 0,
-    redo: (guid: string) => (drafts.authorOf(guid) ?? username()) !== username(),
+    redo(guid: string) {
+      const [before, now] = [left.get(guid), blocks.records.get(guid)]
+      // Their window may only have signed its draft again.
+      const isAsLeft = before && now && !isWorkOn(before, now)
+      return !isAsLeft && (drafts.authorOf(guid) ?? username()) !== username()
+    },
   }
 
   /** Whether the newest blocks are still awaited. A step's changes may seem to be gone only because of that. */
@@ -48,12 +57,9 @@ export function createUndo({ blocks, mayEdit, notify, state, username, journal, 
       if (stale.size && isBehind()) return notify({ text: 'This waits for the newest blocks.', tone: 'yellow' })
       const changed = withoutLooseWires(taken)
       if (changed.length && isStale) break
-      const { description } = step
-      if (
-        changed.length &&
-        !drafts.updateActions(changed, { description, skipUndo: true, isUndo: direction === 'undo' })
-      )
-        return
+      const options = { description: step.description, skipUndo: true, isUndo: direction === 'undo' }
+      if (changed.length && !drafts.updateActions(changed, options)) return
+      for (const { _meta } of changed) left.set(_meta.guid, blocks.records.get(_meta.guid)!)
       journal.move(direction)
       isStale = stale.size > 0
       step = changed.length ? undefined : journal.next(direction)

@@ -143,6 +143,17 @@ test('a removed block comes back without its wires to one that a colleague has r
   })
 })
 
+test('to redo a removal changes nothing around a block that stays, not even the order of wires', () => {
+  const [toB, toC] = [wire('b', 'o', 'i'), wire('c', 'o', 'i')]
+  const operations = [
+    { actionGuid: 'a', changes: [{ key: 'out_pins', previousValue: [toB, toC], newValue: [toC] }] },
+    { actionGuid: 'b', changes: [{ key: 'is_removed', newValue: true }] },
+  ]
+  const whole = new Map([block('a', { out_pins: [toB, toC] }), block('b')].map((one) => [one._meta.guid, one]))
+  const { blocks, stale } = takeBack(operations.map(reversed), whole, () => true)
+  expect([blocks, [...stale]]).toEqual([[], ['a', 'b']])
+})
+
 test('what was edited on a block that is removed already can be undone', () => {
   const { journal, edit } = setUp()
   const before = block('a', { is_removed: true, custom_out_pins: [{ id: 'x', type: 'value', state: 'old' }] })

@@ -1,6 +1,6 @@
 import type { ActionRecord, PinEntry } from '../../model/records'
 import { isWire, lineKey } from '../../model/wires'
-import { isSameValue, type FieldChange } from './fields'
+import { isIn, isSameValue, type FieldChange } from './fields'
 
 type Key = Pick<FieldChange, 'key'>
 /** Whether a change is about wires, or about constants that pins hold. */
@@ -84,6 +84,10 @@ export function createPinsBack(
         kept.has(name) || Boolean(was && became && !isSameValue(was, became) && !isSameValue(now.get(name), became))
       )
     }
-    return { pins: [...standing, ...added], isWhole: ![...before.keys(), ...after.keys()].some(isStale) }
+    const next = [...standing, ...added]
+    const current = [...now.values()]
+    // Another order alone is no work, and would leave the operator a draft.
+    const isAsNow = isWiring(change) && next.length === current.length && next.every((entry) => isIn(current, entry))
+    return { pins: isAsNow ? current : next, isWhole: ![...before.keys(), ...after.keys()].some(isStale) }
   }
 }
