@@ -338,9 +338,10 @@ export function createWindow({
       if (!native) return
       const check = ++focusChecks
       if (page) typedIn = page
+      const looking = lookAtState()
       // A page that has the keyboard says so before it tells what was pressed there: nothing may be waited for.
       const now = page !== undefined || (await hasKeyboard(native.engine.frames, native.host.id))
-      if (page === undefined) await lookAtState()
+      if (page === undefined) await looking
       if (check !== focusChecks || now === focused || destroyed) return
       focused = now
       if (focused) events.emit('focus')
