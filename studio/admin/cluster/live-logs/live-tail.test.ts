@@ -79,3 +79,10 @@ it('goes back to the current node when the cluster shows no other', () => {
   stream().onStatus!({ status: 'cluster_unavailable' })
   expect(opened.length).toBe(3)
 })
+
+it('a choice that is told after the end opens no new stream', () => {
+  live.stop()
+  live.filter({ otherLabels: 'auth' })
+  live.selectNode('node-2')
+  expect([opened.length, stream().isStopped]).toEqual([1, true])
+})

@@ -64,13 +64,15 @@ export function createLiveTail({ open, nextFrame }: LiveTailOptions) {
     stream?.stop()
     stream = null
   }
+  /** A field may tell its last change when the page has already gone. */
+  const restart = () => stream && start()
 
   function selectNode(node: string): void {
     if (node === tail.node) return
     Object.assign(tail, { node, gapSeconds: 0, isAtEnd: true })
     view.reset()
     view.appendDivider(`switched to ${nodeLabel(node)}`)
-    start()
+    restart()
   }
 
   return {
@@ -84,7 +86,7 @@ export function createLiveTail({ open, nextFrame }: LiveTailOptions) {
     filter(by: Partial<Pick<typeof tail, 'level' | 'labels' | 'otherLabels'>>): void {
       Object.assign(tail, by)
       view.setDropped(0)
-      start()
+      restart()
     },
 
     pause(isPaused: boolean): void {
