@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ActionRecord, PinDef, WireEntry } from '../../model/records'
 import { block, type, wire } from '../../ground/test-blocks'
-import { followFunctions } from './follow-functions'
+import { followFunctions, mendFunctions } from './follow-functions'
 
 const pins = (ids: string, pinType = 'value'): PinDef[] =>
   ids
@@ -235,4 +235,10 @@ test.each([
   expect(get('run').out_pins.map(({ out_id }) => out_id)).toEqual(wires)
   expect(get('sink').in_pins.map(({ out_id }) => out_id)).toEqual(wires)
   expect('tmp_pin_out' in get('run')).toBe(isWaiting)
+})
+
+test('functions are brought into line, also where somebody has removed and saved one meanwhile', () => {
+  const { scenery } = twoEnds()
+  const mend = (...guids: string[]) => mendFunctions(new Map(guids.map((guid) => [guid, []])), scenery)
+  expect(mend('gone', 'start')).toEqual(mend('start'))
 })

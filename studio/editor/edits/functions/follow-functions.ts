@@ -196,10 +196,14 @@ export function mendFunctions(
   scenery: Scenery,
 ): readonly ActionRecord[] {
   const plan = createPlan(scenery, [])
-  resetAll(plan, triggers.keys())
-  for (const [guid, had] of triggers) {
-    const trigger = plan.now.records.get(guid)
-    if (!trigger) continue
+  // Somebody may have removed and saved one.
+  const standing = [...triggers].filter(([guid]) => scenery.records.has(guid))
+  resetAll(
+    plan,
+    standing.map(([guid]) => guid),
+  )
+  for (const [guid, had] of standing) {
+    const trigger = plan.now.records.get(guid)!
     const left = parametersOf(trigger)
     const gone = had.filter((id) => !left.includes(id))
     updateCallerFunctions(plan, trigger, { name: true, parameters: true, gone, returns: true, access: true })
