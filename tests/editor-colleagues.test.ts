@@ -288,7 +288,7 @@ it.each([
   const next = await Promise.all(['demo', 'tomas'].map(open))
   await expect.poll(ends).toEqual({ wires: in_pins.length - 1, modified_user: expect.stringMatching(/demo|tomas/) })
   await agreed([...next, ines])
-  const notices = await Promise.all(next.map((page) => page.getByText(/^A reset left a wire on only one/).count()))
+  const notices = await Promise.all(next.map((page) => page.getByText(/^A wire was left on only one/).count()))
   expect(notices.toSorted()).toEqual([0, 1])
   for (const page of [...next, ines]) await page.context().close()
 })

@@ -25,6 +25,8 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
   const savedOf = new Map<string, string | null | undefined>()
   /** The copies of each draft at which somebody else went on with it. */
   const handedOn = new Map<string, readonly ActionRecord[]>()
+  /** Copies that bear the operator's name although they have undone all of theirs. They hand nothing on. */
+  const undone = new WeakSet<ActionRecord>()
   /**
    * The operator's edits of each draft. Their name on it doesn't say that they have set its values: a block is written
    * whole, with what others did to it.
@@ -32,8 +34,8 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
   const ownEdits = new Map<string, readonly OwnEdit[]>()
   /** What they had set in drafts that were saved or reset: of each field as in the last draft in which they set it. */
   const earlierValues = new Map<string, readonly FieldChange[]>()
-  /** Removed blocks as they stood before: a removal takes the wires off, too. */
-  const standing = new Map<string, ActionRecord>()
+  /** Who has removed a block, and how it stood before: a removal takes the wires off, too. */
+  const removals = new Map<string, { readonly by?: string; readonly standing: ActionRecord }>()
   /** Blocks that the operator has removed, and that left the canvas when this was saved. */
   const removed = new Set<string>()
   /** All that the operator has removed, also those that stand again. */
@@ -60,13 +62,13 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
     // The timeline shows the blocks of another day.
     if (state.timelineMode || !state.blueprint) return
     for (const { guid, before, after } of changes) {
-      if (!after?.is_removed) standing.delete(guid)
-      else if (before && !before.is_removed) standing.set(guid, before)
+      if (!after?.is_removed) removals.delete(guid)
+      else if (before && !before.is_removed) removals.set(guid, { by: after.modified_user, standing: before })
       if (after?.is_removed && after.modified_user === username()) everRemoved.add(guid)
       if (after) removed.delete(guid)
       else if (before?.is_removed && before.modified_user === username()) removed.add(guid)
       const user = after?.modified_user
-      if (before?.modified_user && before.modified_user !== user)
+      if (before?.modified_user && before.modified_user !== user && !undone.has(before))
         handedOn.set(guid, [...(handedOn.get(guid) ?? []), before].slice(-HANDED_ON))
       if (!user) {
         savedOf.set(guid, before?.modified_user)
@@ -97,6 +99,8 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
     },
     /** The operator has edited a block. */
     noteEdit,
+    /** All that they did in these is undone. */
+    noteUndone: (copies: readonly ActionRecord[]): void => copies.forEach((copy) => undone.add(copy)),
     /** Whether the operator has set this value of the block, and not only written it along. */
     hasSet,
     /** What the operator has set of that in which the block differs from the `saved` one, or of all. */
@@ -126,7 +130,10 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
     hadRemoved: (guid: string): boolean => everRemoved.has(guid),
     noteReset: ({ _meta }: ActionRecord, isOwn: boolean): void =>
       void savedOf.set(_meta.guid, isOwn ? username() : null),
-    beforeRemoval: (guid: string): ActionRecord | undefined => standing.get(guid),
+    beforeRemoval: (guid: string): ActionRecord | undefined => removals.get(guid)?.standing,
+    /** Whose removal it is. Its draft may bear the name of somebody who has only written it along. */
+    removerOf: ({ _meta, modified_user }: ActionRecord): string | undefined =>
+      removals.get(_meta.guid)?.by ?? modified_user,
     hasRemoved: (guid: string): boolean => removed.has(guid),
     dispose,
   }

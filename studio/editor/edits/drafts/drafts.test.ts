@@ -1178,6 +1178,21 @@ test('a held block is put back also when the broadcast of that is faster than th
   expect([valueOf('a'), valueOf('b'), [...drafts.validation.held]]).toEqual(['stored', 'newer', ['b']])
 })
 
+test('whoever gives up a refused text has lost it to nobody, though a colleague has written there since', async () => {
+  const { edit, drafts, hear, notices, requests, said, valueOf } = setUp()
+  edit('a', 'refused')
+  await pass()
+  await requests[0]!.fail(refusal('a'))
+  const fields = { value: hashOf('"theirs"') }
+  drafts.broadcastEdited({ websocket_id: 'theirs', message: { username: 'ines', blocks: [{ guid: 'a', fields }] } })
+  const theirs = block('a', { value: 'theirs', modified_user: 'ines' })
+  await hear('updated', 'theirs', theirs)
+  void drafts.resetHeldBlocks()
+  await requests[1]!.answer(theirs)
+  await pass(20_000)
+  expect([valueOf('a'), notices, said]).toEqual(['theirs', [], []])
+})
+
 test('a refused edit gives way to a snapshot from here, also where the cluster had nothing to change', async () => {
   const { edit, hub, requests, valueOf } = setUp()
   edit('a', 'refused')
@@ -1797,20 +1812,28 @@ test.each([
   ['which they have saved', undefined],
 ])('to undo refused texts gives back what a colleague has written there since, %s', async (_, author) => {
   const { blocks, drafts, edit, hear, notices, requests, undo, valueOf } = setUp()
+  // Part of the block is the operator's, and saved.
+  const saved = block('a', { label: 'mine' })
+  drafts.updateActionWithData(saved)
+  await pass()
+  await requests[0]!.answer()
+  await hear('updated', 'system', saved)
   for (const value of ['refused', 'refused again']) {
     edit('a', value)
     await pass()
     await requests.at(-1)!.fail(refusal('a'))
   }
-  await hear('updated', 'theirs', block('a', { value: 'theirs', modified_user: 'ines' }))
-  if (!author) await hear('updated', 'system', block('a', { value: 'theirs' }))
+  const theirs = { ...saved, value: 'theirs' }
+  await hear('updated', 'theirs', { ...theirs, modified_user: 'ines' })
+  if (!author) await hear('updated', 'system', theirs)
   expect(valueOf('a')).toBe('refused again')
   undo.undoRecent()
   expect(valueOf('a')).toBe('refused')
   undo.undoRecent()
   await pass()
   expect([valueOf('a'), blocks.records.get('a')!.modified_user]).toEqual(['theirs', author])
-  expect([drafts.isPending('a'), requests.length, notices]).toEqual([false, 2, []])
+  await pass(5000)
+  expect([drafts.isPending('a'), requests.length, notices]).toEqual([false, 3, []])
 })
 
 const ATTRIBUTE = { key: 'id', value: 'mine' }
@@ -2715,7 +2738,7 @@ test.each([
     await pass(5000)
     expect(requests.slice(1).map(({ body }) => body)).toMatchObject([[{ _meta: { guid: 'b' }, ...fromA }]])
     // The operator has only drawn the wire, and that is still there.
-    expect(notices).toEqual([expect.stringMatching(/^A reset left a wire on only one/)])
+    expect(notices).toEqual([expect.stringMatching(/^A wire was left on only one/)])
   },
 )
 
@@ -2756,7 +2779,7 @@ test.each([
   expect(['c', 'a', 'b'].map((guid) => wiresOf(blocks.records.get(guid)!))).toEqual(wires)
   await pass(5000)
   expect(requests.map(({ body }) => body)).toMatchObject([[{ _meta: { guid: 'b' }, ...ofB }]])
-  expect(notices).toEqual([expect.stringMatching(/^A reset left a wire on only one/)])
+  expect(notices).toEqual([expect.stringMatching(/^A wire was left on only one/)])
 })
 
 test('who may not save gets no draft by a reset that leaves a wire half', async () => {
@@ -2893,21 +2916,54 @@ test.each([
   },
 )
 
-test('a removal on its way stands although a colleague undoes their edit of the block', async () => {
-  const { blocks, drafts, hear, notices, requests } = setUp()
-  const hers = block('a', { value: 'hers', modified_user: 'ines' })
-  await hear('updated', 'theirs', hers)
-  drafts.updateActionWithData({ ...hers, is_removed: true })
+test.each([
+  ['text', {}, { value: 'hers' }, 'value', ''],
+  ['cut wire', { out_pins: [wire('c', 'o', 'i')] }, {}, 'out_pins', JSON.stringify([wire('c', 'o', 'i')])],
+])(
+  'a removal on its way stands although a colleague undoes their edit: a %s',
+  async (_, saved, edited, field, text) => {
+    const { blocks, drafts, hear, notices, requests } = setUp()
+    const hers = block('a', { ...edited, modified_user: 'ines' })
+    await hear('updated', 'theirs', hers)
+    drafts.updateActionWithData({ ...hers, is_removed: true })
+    await pass()
+    const told = { guid: 'a', fields: { [field]: hashOf(text) }, undone: [field] }
+    drafts.broadcastEdited({ websocket_id: 'theirs', message: { username: 'ines', blocks: [told] } })
+    await hear('updated', 'theirs', block('a', saved))
+    for (let sent = 0; sent < requests.length; sent++) await requests[sent]!.answer().then(() => pass())
+    const removed = { is_removed: true, out_pins: [] }
+    expect([blocks.records.get('a'), requests.at(-1)!.body[0]]).toMatchObject([removed, removed])
+    expect([blocks.records.get('a')!.value, notices]).toEqual([undefined, []])
+  },
+)
+
+test.each([
+  ['text', {}, { value: 'mine' }],
+  ['cut wire', { out_pins: [wire('c', 'o', 'i')] }, { out_pins: [] }],
+])("a colleague's removal stays theirs to save, although an undo is on its way: a %s", async (_, saved, edited) => {
+  const { blocks, drafts, hear, journal, requests, undo } = setUp()
+  blocks.put([block('a', saved)])
+  journal.savePoint.put(block('a', saved))
+  drafts.updateActionWithData(block('a', edited))
   await pass()
-  const undone = { guid: 'a', fields: { value: hashOf('') }, undone: ['value'] }
-  drafts.broadcastEdited({ websocket_id: 'theirs', message: { username: 'ines', blocks: [undone] } })
-  await hear('updated', 'theirs', block('a'))
-  for (let sent = 0; sent < requests.length; sent++) await requests[sent]!.answer().then(() => pass())
-  expect([blocks.records.get('a'), requests.at(-1)!.body[0]]).toMatchObject([
-    { is_removed: true },
-    { is_removed: true },
-  ])
-  expect([blocks.records.get('a')!.value, notices]).toEqual([undefined, []])
+  await requests[0]!.answer()
+  undo.undoRecent()
+  await pass()
+  await hear('updated', 'theirs', block('a', { ...edited, is_removed: true, modified_user: 'ines' }))
+  await requests[1]!.answer()
+  await pass()
+  expect(blocks.records.get('a')).toMatchObject({ is_removed: true, modified_user: 'ines' })
+})
+
+test("a removal that a colleague has written along is written again, and stays one's own", async () => {
+  const { blocks, drafts, hear, requests } = setUp()
+  drafts.updateActionWithData(block('a', { is_removed: true }))
+  await pass()
+  await requests[0]!.answer()
+  await hear('updated', 'theirs', block('a', { is_removed: true, modified_user: 'ines' }))
+  await pass(2500)
+  expect(requests[1]!.body).toMatchObject([{ is_removed: true, modified_user: 'me' }])
+  expect(blocks.records.get('a')!.modified_user).toBe('me')
 })
 
 test('a removal that is undone at once is no news, also where a colleague has saved the block by then', async () => {

@@ -108,7 +108,7 @@ export function createDrafts(options: DraftsOptions) {
   lifetime.own(blocks.onChange(givenBack.follow))
   const typedTexts = createTypedTexts({ ...options, updateActions, host, user, isOpen: () => isOpen })
   const askedBlocks = createAskedBlocks({ ...options, updateActions, kept, writes })
-  const held = createHeldBlocks({ ...options, validation, writes })
+  const held = createHeldBlocks({ ...options, lostTexts, validation, writes })
   const changedElsewhere = createChangedElsewhere(options)
   const withSavedEnds = createSavedEnds(options)
   const mendWires = createMendWires({ ...options, updateActions })
@@ -282,6 +282,7 @@ export function createDrafts(options: DraftsOptions) {
     // What the cluster refused
     validation,
     readCoreVersion: held.readCoreVersion,
+    showCoreVersions: held.showCoreVersions,
     retryHeldWrites: held.retryHeldWrites,
     resetHeldBlocks: held.resetHeldBlocks,
     dismissValidationNote: held.dismissValidationNote,

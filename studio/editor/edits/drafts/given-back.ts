@@ -11,7 +11,7 @@ import type { Writes } from './writes'
 
 export type GivenBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'state' | 'username'> &
   Pick<Edits, 'signed'> & {
-    authors: Pick<Authors, 'giverOf' | 'hasDoneAll' | 'setSince'>
+    authors: Pick<Authors, 'giverOf' | 'hasDoneAll' | 'removerOf' | 'setSince'>
     journal: Pick<Journal, 'savePoint'>
     writes: Pick<Writes, 'isPending' | 'queueChanges'>
     lifetime: Pick<Lifetime, 'after'>
@@ -41,7 +41,8 @@ export function createGivenBack(options: GivenBackOptions) {
 
   function isGivenBack(block: Theirs): boolean {
     const { modified_user: author } = block
-    if (!author || author === username() || isAgentAuthor(author) || block.is_removed) return false
+    if (!author || author === username() || isAgentAuthor(author)) return false
+    if (block.is_removed) return authors.removerOf(block) === username()
     const saved = journal.savePoint.savedCopy(block._meta.guid)
     if (saved && authors.hasDoneAll(saved, block)) return true
     const isAsBefore = authors.giverOf(block, (copy) => isSameBlock(copy, block)) === username()

@@ -7,7 +7,7 @@ import type { ActionRecord, PinEntry, Side } from '../../model/records'
 import type { Base, Joined, Own, Theirs } from './glossary'
 import { maskSecret } from '#core/text/secrets'
 import { byName } from '../../model/readers'
-import { isPinLiteral } from '../../model/wires'
+import { isPinLiteral, wiredGuids, withoutWiresTo } from '../../model/wires'
 
 /**
  * Puts the own edit of a block on top of theirs. `base` is the copy on which both were made. Of two values for one
@@ -30,7 +30,9 @@ export function joinEdits(base: Base, own: Own, theirs: Theirs, isWork = isWorkO
   // A pin stays that one takes away while the other wires it.
   const wired = Math.max(...joined.in_pins.map(({ in_id }: PinEntry) => pinNumber(in_id) + 1))
   if (wired > (joined.extended_pins ?? wired)) joined.extended_pins = wired
-  return { ...joined, modified_user: own.modified_user ?? theirs.modified_user }
+  // A wire that the other brings back meanwhile would stay on one side.
+  const whole = joined.is_removed ? withoutWiresTo(new Set(wiredGuids(joined)), joined) : joined
+  return { ...whole, modified_user: own.modified_user ?? theirs.modified_user }
 }
 
 const calledBy = ({ function: called, selected_functions = [] }: ActionRecord) =>

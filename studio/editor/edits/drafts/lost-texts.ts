@@ -95,6 +95,8 @@ export function createLostTexts(options: LostTextsOptions) {
     hasSet: own.hasSet,
     noteEdit: own.noteEdit,
     forgetTold,
+    /** The operator gives up what the cluster has refused in these blocks. Nobody has replaced it. */
+    forgetIn: (guids: readonly string[]): void => own.forget(own.all().filter(({ guid }) => guids.includes(guid))),
     /** What an undo would have brought back to these fields is no text that anybody has seen. */
     forgetUndone: (guid: string, keys: readonly string[]): void =>
       own.forget(own.all().filter((text) => text.guid === guid && keys.includes(fieldOf(text.name)))),

@@ -12,7 +12,7 @@ export const createMendWires = ({ blocks, canSave, notify, updateActions }: Mend
     const own = mended.filter((block) => canSave() || !isNew(block))
     const isTold = canSave() && own.some(isNew)
     if (updateActions(own, { skipUndo: true }) && isTold)
-      notify({ text: 'A reset left a wire on only one of its blocks. Save to put that right.', tone: 'yellow' })
+      notify({ text: 'A wire was left on only one of its blocks. Save to put that right.', tone: 'yellow' })
   }
 
 export type MendWires = ReturnType<typeof createMendWires>

@@ -59,7 +59,7 @@ export interface WritesOptions extends Pick<Foundation, 'components' | 'isReadOn
   kept: Pick<KeptEdits, 'edited' | 'joined' | 'sent' | 'accepted' | 'forget'>
   late: Pick<LateWrites, 'cameAs' | 'hasSent' | 'mayReplace' | 'giveUp' | 'isEmpty' | 'under'>
   journal: Pick<Journal, 'isAsSaved' | 'rebase' | 'savePoint'>
-  authors: Pick<Authors, 'hadRemoved' | 'setSince'>
+  authors: Pick<Authors, 'hadRemoved' | 'noteUndone' | 'setSince'>
   contributors: Pick<Contributors, 'noteAccepted' | 'noteJoined' | 'noteUndone'>
   left: Pick<LeftWork, 'noteAccepted'>
   lostTexts: Pick<LostTexts, 'forgetUndone'>
@@ -342,6 +342,7 @@ export function createWrites(options: WritesOptions) {
     const shown = settled.flatMap((guid) => blocks.records.get(guid) ?? [])
     const lost = shown.filter(({ _meta, is_removed }) => !is_removed && isGone(_meta.guid))
     news.tellGone(lost.filter((block) => authors.setSince(undefined, block).length))
+    authors.noteUndone(shown)
     blocks.put(shown.map(asTheirs))
     for (const guid of settled) {
       if (!hasOwnValues(guid)) contributors.noteUndone(guid)
@@ -412,17 +413,18 @@ export function createWrites(options: WritesOptions) {
     return { ...base, ...Object.fromEntries(set.filter(isTakenBack).map(({ key, newValue }) => [key, newValue])) }
   }
 
-  /** The fields in which an edit only undoes something. Lists of pins are joined entry by entry. */
+  /** The fields in which an edit only undoes something. */
   const undoneIn = (base: Base, own: Own): FieldChange[] =>
-    diffFields(base, own).filter(({ key, newValue }) => !hasEntries(newValue) && news.hasUndone(own._meta.guid, key))
+    diffFields(base, own).filter(({ key }) => news.hasUndone(own._meta.guid, key))
 
   /** The base of an edit that gives way where it only undoes something, and somebody else has edited the same meanwhile. */
   function withUndone(base: Base, own: Own, theirs: Complete, sender: unknown): Base {
     const undone = undoneIn(base, own)
     // To undo an edit keeps no block that they have removed.
     const isNoEdit = theirs.is_removed && !base.is_removed && undone.length === diffFields(base, own).length
-    const isEdited = ({ key }: FieldChange) =>
-      !isSameValue(base[key], theirs[key]) && toldEdits.isEditedIn(theirs, sender, key)
+    // Lists of pins are joined entry by entry.
+    const isEdited = ({ key, newValue }: FieldChange) =>
+      !hasEntries(newValue) && !isSameValue(base[key], theirs[key]) && toldEdits.isEditedIn(theirs, sender, key)
     const given = undone.filter((change) => isNoEdit || isEdited(change))
     const keys = given.map(({ key }) => key)
     news.giveWay(own._meta.guid, keys)
@@ -452,7 +454,10 @@ export function createWrites(options: WritesOptions) {
     if (sent.has(guid)) sent.set(guid, onTheirs(base, sent.get(guid)!))
     if (!own) return journal.rebase({ base: theirBase, theirs })
     const begun = withUndone(withTakenBack(base, own, complete, givenUp), own, complete, sender)
-    const joined = signed(components.rebuilt(onTheirs(begun, own), theirs), own.modified_user)
+    const edited = onTheirs(begun, own)
+    // A removal of theirs stays their draft, so that a save of the operator's doesn't make it final.
+    const author = edited.is_removed && !own.is_removed ? theirs.modified_user : own.modified_user
+    const joined = signed(components.rebuilt(edited, theirs), author)
     journal.rebase({ base: theirBase, theirs, own, joined, isRefused: stateOf(guid) === 'held' })
     const { modified_user: who } = theirs
     // One that was undone bears no name.

@@ -2,7 +2,7 @@ import { CHANGED_SINCE } from '../drafts/awaited-news'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../../ground/foundation'
 import { isWorkOn } from '../journal/fields'
-import type { Journal } from '../journal/journal'
+import type { Journal, RevisionTransaction } from '../journal/journal'
 import { reversed, takeBack } from '../journal/take-back'
 import type { ActionRecord } from '../../model/records'
 import { wiredGuids, withoutWiresTo } from '../../model/wires'
@@ -14,18 +14,16 @@ type UndoOptions = Pick<Foundation, 'blocks' | 'mayEdit' | 'notify' | 'state' | 
 
 /** Undoes and redoes steps. Both are edits like any other. */
 export function createUndo({ blocks, mayEdit, notify, state, username, journal, drafts }: UndoOptions) {
-  /** Each block as the last undo or redo has left it. */
-  const left = new Map<string, ActionRecord>()
-
-  /** Whether others have worked on the block. What they did before an undo is no reason against a redo. */
-  const isShared = {
-    undo: (guid: string) => drafts.othersIn([guid]).size > 0,
-    redo(guid: string) {
-      const [before, now] = [left.get(guid), blocks.records.get(guid)]
+  const hasOthers = (guid: string): boolean => drafts.othersIn([guid]).size > 0
+  /** Whether others have worked on a block since the step was undone. What they did before that is no reason against a redo. */
+  function hasNewWork({ operations }: RevisionTransaction) {
+    const stood = new Map(operations.map((operation) => [operation.actionGuid, operation.stood]))
+    return (guid: string): boolean => {
+      const [before, now] = [stood.get(guid), blocks.records.get(guid)]
       // Their window may only have signed its draft again.
-      const isAsLeft = before && now && !isWorkOn(before, now)
-      return !isAsLeft && (drafts.authorOf(guid) ?? username()) !== username()
-    },
+      const isAsBefore = before && now && !isWorkOn(before, now)
+      return !isAsBefore && (drafts.authorOf(guid) ?? username()) !== username()
+    }
   }
 
   /** Whether the newest blocks are still awaited. A step's changes may seem to be gone only because of that. */
@@ -52,14 +50,15 @@ export function createUndo({ blocks, mayEdit, notify, state, username, journal, 
     if (!step || !mayEdit()) return
     let isStale = false
     while (step) {
-      const operations = direction === 'undo' ? step.operations : step.operations.map(reversed)
-      const { blocks: taken, stale } = takeBack(operations, blocks.records, isShared[direction])
+      const { blocks: taken, stale } =
+        direction === 'undo'
+          ? takeBack(step.operations, blocks.records, hasOthers)
+          : takeBack(step.operations.map(reversed), blocks.records, hasNewWork(step))
       if (stale.size && isBehind()) return notify({ text: 'This waits for the newest blocks.', tone: 'yellow' })
       const changed = withoutLooseWires(taken)
       if (changed.length && isStale) break
       const options = { description: step.description, skipUndo: true, isUndo: direction === 'undo' }
       if (changed.length && !drafts.updateActions(changed, options)) return
-      for (const { _meta } of changed) left.set(_meta.guid, blocks.records.get(_meta.guid)!)
       journal.move(direction)
       isStale = stale.size > 0
       step = changed.length ? undefined : journal.next(direction)

@@ -32,6 +32,8 @@ export interface RevisionOperation {
   readonly others?: readonly string[]
   /** A new block as it was made. Later differences that are no step here are others' work. */
   readonly made?: ActionRecord
+  /** A removed block as it stood before. */
+  readonly stood?: ActionRecord
 }
 
 /** One step to undo. */
@@ -99,6 +101,7 @@ export function createJournal() {
           actionGuid: after._meta.guid,
           changes: diffFields(before, after),
           ...(type === 'create' && { made: after }),
+          ...(after.is_removed && !before.is_removed && { stood: before }),
         }))
         .filter((operation) => operation.changes.length)
       if (!operations.length) return
@@ -172,7 +175,7 @@ function joinOperations(
         ...change,
         ...(changes.has(change.key) && { previousValue: changes.get(change.key)!.previousValue }),
       })
-    joined.set(operation.actionGuid, { ...(earlier ?? operation), changes: [...changes.values()] })
+    joined.set(operation.actionGuid, { ...operation, ...earlier, changes: [...changes.values()] })
   }
   return [...joined.values()]
 }

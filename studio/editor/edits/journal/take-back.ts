@@ -89,8 +89,8 @@ export const reversed = ({ actionGuid, changes }: Changed): Changed => ({
 /** Whether a stored value is a valid operation. Pins that are no list would break the whole canvas. */
 export function isOperation(row: unknown): row is Changed {
   if (!isObject(row) || typeof row.actionGuid !== 'string' || !Array.isArray(row.changes)) return false
-  const { made } = row
-  if (made !== undefined && !(isObject(made) && [made.in_pins, made.out_pins].every(Array.isArray))) return false
+  const isCopy = (copy: unknown) => isObject(copy) && [copy.in_pins, copy.out_pins].every(Array.isArray)
+  if (![row.made, row.stood].every((copy) => copy === undefined || isCopy(copy))) return false
   return row.changes.every((change) => {
     if (!isObject(change) || typeof change.key !== 'string') return false
     const { key, previousValue, newValue } = change

@@ -4,7 +4,7 @@ import { shallowRef } from 'vue'
 import { createBlocks } from '../../ground/blocks'
 import type { EditOptions } from '../../edits/drafts/edits'
 import { makeFinding } from '../../model/findings'
-import { emptyValidationState, joinGroup, setMark } from '../../edits/drafts/validation-state'
+import { emptyValidationState, joinGroup, setMark, settleWritten } from '../../edits/drafts/validation-state'
 import type { ActionRecord } from '../../model/records'
 import { block, wire } from '../../ground/test-blocks'
 import { createPreview } from './preview'
@@ -43,6 +43,10 @@ function setUp(...records: ActionRecord[]) {
         const answer = stored[guid] ?? 'DOCUMENT_NOT_FOUND'
         if (typeof answer === 'string') throw Object.assign(new Error(answer), { error: answer })
         return answer
+      },
+      showCoreVersions(versions) {
+        blocks.put(versions)
+        settleWritten(validation, versions, [])
       },
       updateActions(changed, { description = '' }: EditOptions = {}) {
         blocks.put(changed)

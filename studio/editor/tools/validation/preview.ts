@@ -5,7 +5,7 @@ import { shallowRef } from 'vue'
 import type { Drafts } from '../../edits/drafts/drafts'
 import { isGone } from '../../edits/drafts/held-blocks'
 import { notifyRefusal } from '../../edits/drafts/refusal-notice'
-import { heldGroupMembers, refusedGuids, settleWritten } from '../../edits/drafts/validation-state'
+import { heldGroupMembers, refusedGuids } from '../../edits/drafts/validation-state'
 import type { History } from '../../edits/history/history'
 import type { Foundation } from '../../ground/foundation'
 import type { Check } from './check'
@@ -33,6 +33,7 @@ export type PreviewOptions = Pick<Foundation, 'blocks' | 'notify' | 'types'> & {
     | 'isOnItsWay'
     | 'readCoreVersion'
     | 'sendBulkUpdate'
+    | 'showCoreVersions'
     | 'updateActions'
     | 'validation'
   >
@@ -105,8 +106,7 @@ export function createPreview(options: PreviewOptions) {
       .filter(({ guid, before }) => blocks.records.get(guid) === before)
       .filter(({ guid }) => validation.held.has(guid) && !drafts.isOnItsWay(guid))
       .map(({ after }) => after)
-    blocks.put(versions)
-    settleWritten(validation, versions, [])
+    drafts.showCoreVersions(versions)
     scheduleValidationCheck(guids, CHECK_MS)
   }
 
