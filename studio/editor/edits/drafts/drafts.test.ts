@@ -2966,6 +2966,14 @@ test("a removal that a colleague has written along is written again, and stays o
   expect(blocks.records.get('a')!.modified_user).toBe('me')
 })
 
+test('wires that come back in another order leave no draft', () => {
+  const { blocks, drafts, journal } = setUp()
+  const [toB, toC] = [wire('b', 'o', 'i'), wire('c', 'o', 'i')]
+  journal.savePoint.put(block('a', { out_pins: [toB, toC] }))
+  for (const out_pins of [[toC], [toC, toB]]) drafts.updateActionWithData(block('a', { out_pins }))
+  expect(blocks.records.get('a')).toEqual(block('a', { out_pins: [toB, toC] }))
+})
+
 test('a removal that is undone at once is no news, also where a colleague has saved the block by then', async () => {
   const { drafts, hear, notices, requests, said, undo } = setUp()
   const hers = { ...block('a', { value: 'hers' }) }

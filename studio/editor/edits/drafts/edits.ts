@@ -1,5 +1,5 @@
 import type { Foundation } from '../../ground/foundation'
-import { diffFields, isSameValue } from '../journal/fields'
+import { diffFields, isSameSet, isSameValue } from '../journal/fields'
 import type { Edit, EditKind, Journal, Step } from '../journal/journal'
 import { withResultsOf } from '../../model/component-blocks'
 import type { ActionRecord, Position } from '../../model/records'
@@ -50,9 +50,17 @@ export function createEdits(options: EditsOptions) {
     return author === null || (!block.modified_user && author === username())
   }
 
+  /** Wires that come back may stand in another order than before, which alone is no work. */
+  function inSavedOrder(block: ActionRecord): ActionRecord {
+    const saved = journal.savePoint.savedCopy(block._meta.guid)
+    const pinsOf = (key: 'in_pins' | 'out_pins') =>
+      saved && saved[key] !== block[key] && isSameSet(saved[key], block[key]) ? saved[key] : block[key]
+    return { ...block, in_pins: pinsOf('in_pins'), out_pins: pinsOf('out_pins') }
+  }
+
   /** Puts the operator's name on the block. One that is again as it was saved has none: the cluster drops its draft. */
   function signed(edited: ActionRecord): ActionRecord {
-    const { modified_user: _, ...block } = edited
+    const { modified_user: _, ...block } = inSavedOrder(edited)
     if (!journal.isAsSaved(block)) return { ...block, modified_user: username() }
     return withResultsOf(journal.savePoint.savedCopy(block._meta.guid)!, block)
   }

@@ -54,6 +54,10 @@ export const isMoreThanSize = (before: ActionRecord, after: ActionRecord): boole
 export const isIn = (pins: readonly PinEntry[], entry: PinEntry): boolean =>
   pins.some((other) => isSameValue(other, entry))
 
+/** Whether two lists have the same entries, in whatever order. */
+export const isSameSet = (one: readonly PinEntry[], other: readonly PinEntry[]): boolean =>
+  one.length === other.length && one.every((entry) => isIn(other, entry)) && other.every((entry) => isIn(one, entry))
+
 /** Whether a copy holds work of its author. Neither a save nor the mere loss of a wire counts. */
 export const isWorkOn = (base: ActionRecord, copy: ActionRecord): boolean =>
   !isSameWork({ ...base, in_pins: [], out_pins: [] }, { ...copy, in_pins: [], out_pins: [] }) ||

@@ -1,6 +1,6 @@
 import type { ActionRecord, PinEntry } from '../../model/records'
 import { isWire, lineKey } from '../../model/wires'
-import { isIn, isSameValue, type FieldChange } from './fields'
+import { isSameSet, isSameValue, type FieldChange } from './fields'
 
 type Key = Pick<FieldChange, 'key'>
 /** Whether a change is about wires, or about constants that pins hold. */
@@ -87,7 +87,7 @@ export function createPinsBack(
     const next = [...standing, ...added]
     const current = [...now.values()]
     // Another order alone is no work, and would leave the operator a draft.
-    const isAsNow = isWiring(change) && next.length === current.length && next.every((entry) => isIn(current, entry))
+    const isAsNow = isWiring(change) && isSameSet(next, current)
     return { pins: isAsNow ? current : next, isWhole: ![...before.keys(), ...after.keys()].some(isStale) }
   }
 }
