@@ -70,7 +70,11 @@ export function judge(log: readonly Entry[], heard: readonly Heard[], last: Fiel
       const set = changes.filter(({ field, after }) => after === was && field.startsWith(guid))
       // The texts from before the first deed aren't in the log.
       if (!was || isTakenBack || was.startsWith('Text ')) return []
-      if (!set.some((one) => one.who === who)) return [[guid, `${who} never wrote “${was}”, but heard: ${text}`]]
+      // A text that takes long to type is written before it is whole.
+      const hasBegun = changes.some(
+        (one) => one.who === who && one.field.startsWith(guid) && one.after?.startsWith(was),
+      )
+      if (!hasBegun) return [[guid, `${who} never wrote “${was}”, but heard: ${text}`]]
       const stands = set.some(({ field }) => last[field] === was) && set.every((one) => one.time < time)
       return stands ? [[guid, `“${was}” stands, but ${who} heard: ${text}`]] : []
     }),
