@@ -79,6 +79,8 @@ export function createAwaitedNews(
       return isPutBack ? [] : seen
     },
 
+    /** Whether the pending edit removes the block. */
+    isRemoving: (guid: string): boolean => pending.get(guid)?.mine.is_removed === true,
     /** Whether the operator has only undone something in this field since they edited it last. */
     hasUndone: (guid: string, key: string): boolean => pending.get(guid)?.undone.includes(key) ?? false,
     /** What the operator has undone in these fields counts no longer, as if the others had been there before. */

@@ -76,7 +76,7 @@ export type BroadcastsOptions = Pick<
   returned: Pick<ReturnedWork, 'isShown'>
   left: Pick<LeftWork, 'hasSet'>
   lostTexts: Pick<LostTexts, 'hasSet'>
-  toldEdits: Pick<ToldEdits, 'hear' | 'isWritten' | 'noteBack' | 'noteEnded'>
+  toldEdits: Pick<ToldEdits, 'hear' | 'isWorkOn' | 'isWritten' | 'noteBack' | 'noteEnded'>
   updateActions: Edits['updateActions']
   signed: Edits['signed']
   mendWires: MendWires
@@ -361,7 +361,7 @@ export function createBroadcasts(options: BroadcastsOptions) {
   /** Their copy with what was edited here since `before`, which they hadn't heard of. */
   function withEditsSince(before: Base | undefined, theirs: Theirs | null): ActionRecord[] {
     const shown = theirs && blocks.records.get(theirs._meta.guid)
-    return before && shown ? [joinEdits(before, shown, theirs)] : []
+    return before && shown ? [joinEdits(before, shown, theirs, toldEdits.isWorkOn)] : []
   }
 
   function show(arrivals: ReadonlyMap<string, Arrival>, resetGuids: readonly string[], sender: unknown): void {
@@ -400,7 +400,9 @@ export function createBroadcasts(options: BroadcastsOptions) {
   }
 
   /** That is no edit: what others do to these blocks meanwhile counts. */
-  function putBack(changes: readonly { before: Theirs; after: ActionRecord }[]): void {
+  function putBack(found: readonly { before: Theirs; after: ActionRecord }[]): void {
+    // Where their removal stands, it is theirs to save.
+    const changes = found.filter(({ before, after }) => !(before.is_removed && after.is_removed))
     if (!changes.length || !mayEdit()) return
     const again = changes.filter(({ before }) => {
       const earlier = writtenOver.get(before._meta.guid)

@@ -2974,6 +2974,55 @@ test('wires that come back in another order leave no draft', () => {
   expect(blocks.records.get('a')).toEqual(block('a', { out_pins: [toB, toC] }))
 })
 
+test('a removal on its way stands although a colleague takes back their own of the same block', async () => {
+  const { blocks, drafts, hear, notices, requests } = setUp()
+  drafts.updateActionWithData(block('a', { is_removed: true }))
+  await pass()
+  await hear('updated', 'theirs', block('a', { is_removed: true, modified_user: 'ines' }))
+  await hear('updated', 'theirs', block('a'))
+  for (let sent = 0; sent < requests.length; sent++) await requests[sent]!.answer().then(() => pass())
+  expect([blocks.records.get('a')!.is_removed, requests.at(-1)!.body[0]!.is_removed, notices]).toEqual([true, true, []])
+})
+
+test("a late removal by a colleague who has left stays theirs, where one's own edit was undone since", async () => {
+  const { blocks, drafts, edit, hear, journal, requests, told, undo } = setUp()
+  journal.savePoint.put(block('a'))
+  edit('a', 'mine')
+  await pass()
+  await requests[0]!.answer()
+  drafts.broadcastLeft({ websocket_id: 'theirs' })
+  undo.undoRecent()
+  await pass()
+  drafts.broadcastEdited({ websocket_id: 'mine', message: told.at(-1)!.message })
+  await requests[1]!.answer()
+  await hear('updated', 'theirs', block('a', { value: 'mine', is_removed: true, modified_user: 'ines' }))
+  await pass(20_000)
+  expect([blocks.records.get('a'), requests.length]).toMatchObject([{ is_removed: true, modified_user: 'ines' }, 2])
+})
+
+test('what the editor works out for a function brings no start back that somebody has removed and saved', async () => {
+  const { blocks, drafts, hear, requests } = setUp()
+  drafts.updateActionWithData(block('a', { function_return_guids: ['b'] }))
+  await hear('removed', 'system', block('a'))
+  await pass(5000)
+  const writes = requests.filter(({ path }) => path === 'blueprintactions/bulkunsaved')
+  expect([blocks.records.has('a'), writes]).toEqual([false, []])
+})
+
+test.each([
+  ['goes after the page was loaded again', {}, true],
+  ['stays where somebody has changed and saved it since', { value: 'theirs' }, undefined],
+])('a block whose removal is redone %s', (_, since, isRemoved) => {
+  const earlier = setUp()
+  earlier.drafts.updateActionWithData(block('a', { is_removed: true }))
+  earlier.undo.undoRecent()
+  const { blocks, journal, undo } = setUp()
+  journal.restore(earlier.journal.content())
+  blocks.put([block('a', since)])
+  undo.redoRecent()
+  expect(blocks.records.get('a')!.is_removed).toBe(isRemoved)
+})
+
 test('a removal that is undone at once is no news, also where a colleague has saved the block by then', async () => {
   const { drafts, hear, notices, requests, said, undo } = setUp()
   const hers = { ...block('a', { value: 'hers' }) }

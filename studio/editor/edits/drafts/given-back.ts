@@ -7,13 +7,15 @@ import type { Authors } from './authors'
 import type { Edits } from './edits'
 import type { Theirs } from './glossary'
 import { isSameBlock } from './late-writes'
+import type { LeftWork } from './left-work'
 import type { Writes } from './writes'
 
 export type GivenBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'state' | 'username'> &
   Pick<Edits, 'signed'> & {
     authors: Pick<Authors, 'giverOf' | 'hasDoneAll' | 'removerOf' | 'setSince'>
     journal: Pick<Journal, 'savePoint'>
-    writes: Pick<Writes, 'isPending' | 'queueChanges'>
+    left: Pick<LeftWork, 'isAsLeft'>
+    writes: Pick<Writes, 'isPending' | 'queueChanges' | 'storedCopy'>
     lifetime: Pick<Lifetime, 'after'>
   }
 
@@ -25,7 +27,7 @@ const SETTLED_MS = 2000
  * with the colleague's name, so that only they could save it: it is written again, and is the operator's.
  */
 export function createGivenBack(options: GivenBackOptions) {
-  const { authors, blocks, canEdit, journal, lifetime, signed, state, username, writes } = options
+  const { authors, blocks, canEdit, journal, left, lifetime, signed, state, username, writes } = options
   /** The copies that were written again, by block. Two windows that argue about the same one stop at once. */
   const taken = new Map<string, Theirs>()
 
@@ -42,9 +44,10 @@ export function createGivenBack(options: GivenBackOptions) {
   function isGivenBack(block: Theirs): boolean {
     const { modified_user: author } = block
     if (!author || author === username() || isAgentAuthor(author)) return false
-    if (block.is_removed) return authors.removerOf(block) === username()
+    if (block.is_removed)
+      return authors.removerOf(block) === username() && writes.storedCopy(block._meta.guid)?.is_removed === true
     const saved = journal.savePoint.savedCopy(block._meta.guid)
-    if (saved && authors.hasDoneAll(saved, block)) return true
+    if (saved && (authors.hasDoneAll(saved, block) || left.isAsLeft(saved, block))) return true
     const isAsBefore = authors.giverOf(block, (copy) => isSameBlock(copy, block)) === username()
     return isAsBefore && authors.setSince(undefined, block).length > 0
   }

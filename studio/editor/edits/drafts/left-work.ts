@@ -5,9 +5,10 @@ import { hashOf } from '#libs/cluster-color'
 import { isObject } from '#libs/values'
 import type { BlockChange } from '../../ground/blocks'
 import type { Foundation } from '../../ground/foundation'
-import { isSameValue, type FieldChange } from '../journal/fields'
+import { diffFields, isSameValue, type FieldChange } from '../journal/fields'
 import type { Journal } from '../journal/journal'
 import { settingsOf } from '../../model/component-blocks'
+import type { ActionRecord } from '../../model/records'
 import type { Authors } from './authors'
 import { firstText, SOMEBODY, timeOf, type ColleagueNews, type News } from './colleague-news'
 import type { Contributors } from './contributors'
@@ -143,6 +144,13 @@ export function createLeftWork(
 
   return {
     hasSet,
+    /** Whether a draft is as the operator has left it on an earlier page, whoever has signed it since. */
+    isAsLeft(saved: ActionRecord, draft: ActionRecord): boolean {
+      left ??= recall()
+      const after = left[draft._meta.guid]?.after ?? {}
+      const changes = diffFields(saved, draft)
+      return changes.length > 0 && changes.every(({ key, newValue }) => after[key] === shortForm(newValue))
+    },
     nameOf: (guid: string): string | undefined => left?.[guid]?.name,
 
     /** To be asked once, when the blocks are as the cluster has them. */

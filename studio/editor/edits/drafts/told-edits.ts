@@ -233,7 +233,9 @@ export function createToldEdits(
     /** Whether a copy holds work of its author. To undo an edit is none: it keeps no block that somebody else removes. */
     isWorkOn(base: Base, copy: ActionRecord): boolean {
       const edits = told.get(copy._meta.guid) ?? []
-      const undone = diffFields(base, copy).filter(({ key, newValue }) => isUndone(edits, key, newValue))
+      // Whoever takes their own removal back wants the block.
+      const isKept = edits.findLast(({ fields }) => Object.hasOwn(fields, 'is_removed'))?.undone?.includes('is_removed')
+      const undone = isKept ? [] : diffFields(base, copy).filter(({ key, newValue }) => isUndone(edits, key, newValue))
       const before = Object.fromEntries(undone.map(({ key, previousValue }) => [key, previousValue]))
       return isWorkOn(base, { ...copy, ...before })
     },

@@ -5,7 +5,7 @@ import { messageOf } from '#libs/values'
 import type { Blocks } from '../../ground/blocks'
 import type { Cluster } from '../../ground/cluster'
 import type { Foundation } from '../../ground/foundation'
-import { diffFields, isSameValue, isSameWork, type FieldChange } from '../journal/fields'
+import { diffFields, isSameValue, isSameWork, isWorkOn, type FieldChange } from '../journal/fields'
 import type { Edit, Journal } from '../journal/journal'
 import { createListeners } from '../../ground/listeners'
 import { cleanForWrite, readBlock } from '../../model/read-block'
@@ -413,6 +413,14 @@ export function createWrites(options: WritesOptions) {
     return { ...base, ...Object.fromEntries(set.filter(isTakenBack).map(({ key, newValue }) => [key, newValue])) }
   }
 
+  /** The base of a removal that others had done, too, and took back: the own one stands. */
+  function withOwnRemoval(base: Base, own: Own, theirs: Complete): Base {
+    const isOwn = base.is_removed && own.is_removed && !theirs.is_removed && news.isRemoving(own._meta.guid)
+    if (!isOwn) return base
+    const { is_removed: _, ...standing } = own
+    return { ...standing, in_pins: theirs.in_pins, out_pins: theirs.out_pins } as ActionRecord
+  }
+
   /** The fields in which an edit only undoes something. */
   const undoneIn = (base: Base, own: Own): FieldChange[] =>
     diffFields(base, own).filter(({ key }) => news.hasUndone(own._meta.guid, key))
@@ -450,7 +458,8 @@ export function createWrites(options: WritesOptions) {
     // What is heard is somebody else's, and the base itself has been there before: neither is a late write from here.
     if (sender === UNHEARD && !isSameBlock(theirs, base)) late.cameAs(theirs)
     const own = newestOf(guid)
-    const onTheirs = (begun: Base, edited: Own) => joinEdits(begun, edited, complete, toldEdits.isWorkOn)
+    const onTheirs = (begun: Base, copy: Own) =>
+      joinEdits(withOwnRemoval(begun, copy, complete), copy, complete, toldEdits.isWorkOn)
     if (sent.has(guid)) sent.set(guid, onTheirs(base, sent.get(guid)!))
     if (!own) return journal.rebase({ base: theirBase, theirs })
     const begun = withUndone(withTakenBack(base, own, complete, givenUp), own, complete, sender)
@@ -646,11 +655,11 @@ export function createWrites(options: WritesOptions) {
       if (isPending(copy._meta.guid) && !isNewest && late.hasSent(copy)) stored.noteLate(copy)
     },
     joinPending,
-    /** The cluster no longer has the block. An edit on its way there brings it back, unless that was undone. */
+    /** The cluster no longer has the block. An edit on its way there brings it back, unless there is no work in it. */
     noteRemoved(guid: string): void {
       const [base, own] = [stored.baseOf(guid), waiting.get(guid) ?? sent.get(guid)]
       if (!base || !own) return
-      if (!isNothing(base, own)) return void stored.take(asGone(base), undefined)
+      if (hasGone(guid) || isWorkOn(base, own)) return void stored.take(asGone(base), undefined)
       waiting.delete(guid)
       kept.forget([guid])
       stored.end(guid)

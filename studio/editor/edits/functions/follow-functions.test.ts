@@ -242,3 +242,12 @@ test('functions are brought into line, also where somebody has removed and saved
   const mend = (...guids: string[]) => mendFunctions(new Map(guids.map((guid) => [guid, []])), scenery)
   expect(mend('gone', 'start')).toEqual(mend('start'))
 })
+
+test('what a function and its callers lack alike needs no mending', () => {
+  const { scenery, change } = twoEnds()
+  const mend = () => mendFunctions(new Map([['start', []]]), scenery)
+  for (const block of mend()) change(block._meta.guid, block)
+  const { function: called } = scenery.records.get('call')!
+  change('call', { function: { ...called, is_public: false } })
+  expect(mend()).toEqual([])
+})

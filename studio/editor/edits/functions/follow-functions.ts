@@ -126,13 +126,14 @@ function updateCallerFunctions(plan: Plan, trigger: ActionRecord, news: News): v
   const { event, function_return_pins: results = [], is_public } = trigger
   for (const caller of Array.from(now.records.values())) {
     if (caller.function?._meta?.guid !== trigger._meta.guid || caller.is_removed) continue
+    const hasOtherAccess = !caller.function.is_public !== !is_public
     set(caller._meta.guid, {
       ...(news.parameters && event && { custom_pins: parameterPins(trigger, caller, now) }),
       function: {
         ...caller.function,
         ...(news.name && event && { event }),
         ...(news.returns && isExecuting(caller) && { function_return_pins: results as readonly PinDef[] }),
-        ...(news.access && caller.type === 'function_custom_execute' && { is_public }),
+        ...(news.access && hasOtherAccess && caller.type === 'function_custom_execute' && { is_public }),
       },
     })
     if (event) cutWires(plan, caller._meta.guid, 'in', news.gone)

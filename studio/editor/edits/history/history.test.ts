@@ -166,6 +166,18 @@ test('undo leaves the draft to a colleague who has replaced the text, though its
   expect([mine.block(guid), mine.own()]).toMatchObject([{ width: 320, modified_user: 'tomas' }, []])
 })
 
+test('a block stands for both who have removed it in the same moment once one of them takes that back', async () => {
+  const [mine, theirs] = [await openEditor('demo'), await openEditor('tomas')]
+  const guid = mine.guids.find((one) => mine.block(one).out_pins.length)!
+  const look = ({ block }: typeof mine) => [block(guid).is_removed, block(guid).out_pins]
+  const before = look(mine)
+  for (const { edit } of [mine, theirs]) edit(guid, { is_removed: true, in_pins: [], out_pins: [] })
+  await mine.drafts.drain()
+  theirs.history.undoRecent()
+  await theirs.drafts.drain()
+  await soon(() => expect([look(mine), look(theirs)]).toEqual([before, before]))
+})
+
 test('an edit made while a save is on its way stays unsaved, also where the save had to be sent twice', async () => {
   const mine = await openEditor('demo')
   // One that nobody else has worked on.

@@ -1,3 +1,4 @@
+import type { Notice } from '#core/notices/notify'
 import { CHANGED_SINCE } from '../drafts/awaited-news'
 import type { Drafts } from '../drafts/drafts'
 import type { Foundation } from '../../ground/foundation'
@@ -12,6 +13,8 @@ type UndoOptions = Pick<Foundation, 'blocks' | 'mayEdit' | 'notify' | 'state' | 
   drafts: Pick<Drafts, 'authorOf' | 'othersIn' | 'undoAdding' | 'updateActions'>
 }
 
+const REMOVAL_SAVED: Notice = { text: 'The removal is saved by now, and stays.', tone: 'yellow' }
+
 /** Undoes and redoes steps. Both are edits like any other. */
 export function createUndo({ blocks, mayEdit, notify, state, username, journal, drafts }: UndoOptions) {
   const hasOthers = (guid: string): boolean => drafts.othersIn([guid]).size > 0
@@ -22,7 +25,9 @@ export function createUndo({ blocks, mayEdit, notify, state, username, journal, 
       const [before, now] = [stood.get(guid), blocks.records.get(guid)]
       // Their window may only have signed its draft again.
       const isAsBefore = before && now && !isWorkOn(before, now)
-      return !isAsBefore && (drafts.authorOf(guid) ?? username()) !== username()
+      const author = drafts.authorOf(guid)
+      // A reset is nobody's work. Who has saved a block before the page was loaded is not known.
+      return !isAsBefore && author !== null && author !== username()
     }
   }
 
@@ -43,12 +48,18 @@ export function createUndo({ blocks, mayEdit, notify, state, username, journal, 
     return [...next.values()]
   }
 
+  function reasonOf({ operations }: RevisionTransaction): Notice {
+    const isSaved = operations.some(({ actionGuid, stood }) => stood && !blocks.records.has(actionGuid))
+    return isSaved ? REMOVAL_SAVED : CHANGED_SINCE
+  }
+
   /** Takes the next step. A step of which nothing is left is skipped, but the one behind it needs another press. */
   function apply(direction: 'undo' | 'redo'): void {
     if (direction === 'undo' && drafts.undoAdding()) return
     let step = journal.next(direction)
     if (!step || !mayEdit()) return
-    let isStale = false
+    /** Why something of the last step stays. */
+    let reason: Notice | undefined
     while (step) {
       const { blocks: taken, stale } =
         direction === 'undo'
@@ -56,14 +67,14 @@ export function createUndo({ blocks, mayEdit, notify, state, username, journal, 
           : takeBack(step.operations.map(reversed), blocks.records, hasNewWork(step))
       if (stale.size && isBehind()) return notify({ text: 'This waits for the newest blocks.', tone: 'yellow' })
       const changed = withoutLooseWires(taken)
-      if (changed.length && isStale) break
+      if (changed.length && reason) break
       const options = { description: step.description, skipUndo: true, isUndo: direction === 'undo' }
       if (changed.length && !drafts.updateActions(changed, options)) return
       journal.move(direction)
-      isStale = stale.size > 0
+      reason = stale.size ? reasonOf(step) : undefined
       step = changed.length ? undefined : journal.next(direction)
     }
-    if (isStale) notify(CHANGED_SINCE)
+    if (reason) notify(reason)
   }
 
   return { undoRecent: () => apply('undo'), redoRecent: () => apply('redo') }

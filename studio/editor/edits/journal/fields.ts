@@ -58,7 +58,11 @@ export const isIn = (pins: readonly PinEntry[], entry: PinEntry): boolean =>
 export const isSameSet = (one: readonly PinEntry[], other: readonly PinEntry[]): boolean =>
   one.length === other.length && one.every((entry) => isIn(other, entry)) && other.every((entry) => isIn(one, entry))
 
-/** Whether a copy holds work of its author. Neither a save nor the mere loss of a wire counts. */
+/** What the editor works out for a function when somebody edits its returns. */
+const OF_RETURNS = /^function_return_(?:guids|pins)$/
+
+/** Whether a copy holds work of its author. Neither a save, nor the mere loss of a wire, nor what the editor does counts. */
 export const isWorkOn = (base: ActionRecord, copy: ActionRecord): boolean =>
-  !isSameWork({ ...base, in_pins: [], out_pins: [] }, { ...copy, in_pins: [], out_pins: [] }) ||
-  [...copy.in_pins, ...copy.out_pins].some((entry) => !isIn([...base.in_pins, ...base.out_pins], entry))
+  diffWork({ ...base, in_pins: [], out_pins: [] }, { ...copy, in_pins: [], out_pins: [] }).some(
+    ({ key }) => !OF_RETURNS.test(key),
+  ) || [...copy.in_pins, ...copy.out_pins].some((entry) => !isIn([...base.in_pins, ...base.out_pins], entry))

@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, nextTick } from 'vue'
 import { block } from '../../ground/test-blocks'
+import type { ActionRecord } from '../../model/records'
 import { EDITOR } from '../../use-editor'
 import LivePointers from './LivePointers.vue'
 import { openCluster, type TestWindow } from './test-windows'
@@ -128,7 +129,10 @@ test('a lost connection leaves no ghost: neither with the others nor, under its 
   clearInterval(stay)
 })
 
-test('a text that is undone before it was written disappears for the others, too', async () => {
+test.each<[what: string, end: (one: TestWindow, before: ActionRecord) => unknown]>([
+  ['is undone before it was written', ({ blocks }, before) => blocks.put([before])],
+  ['the cluster refuses', ({ validation }) => validation.held.add('a')],
+])('a text that %s disappears for the others, too', async (_, end) => {
   const before = block('a', { value: 'stored' })
   const { openWindow } = openCluster([before])
   const [one, two] = [openWindow('one'), openWindow('two')]
@@ -136,8 +140,10 @@ test('a text that is undone before it was written disappears for the others, too
   document.body.innerHTML = '<textarea id="input-a">typed</textarea>'
   document.querySelector('textarea')!.dispatchEvent(new Event('input', { bubbles: true }))
   expect(two.presence.typedInto('a')).toBe('typed')
+  one.stored.set('a', before)
   one.blocks.put([{ ...before, value: 'typed' }])
-  one.blocks.put([before])
+  end(one, before)
+  await nextTick()
   expect(two.presence.typedInto('a')).toBeUndefined()
 })
 

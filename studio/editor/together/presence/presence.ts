@@ -29,7 +29,7 @@ import { getUserColorByGuid, userPalette } from './user-color'
 
 export type PresenceOptions = Foundation & {
   canvas: Canvas
-  drafts: Pick<Drafts, 'onWrite' | 'storedCopy'>
+  drafts: Pick<Drafts, 'onWrite' | 'storedCopy' | 'validation'>
   wiring: Pick<Wiring, 'dragged'>
   popups: { addBlock: Pick<Pickers['addBlock'], 'flow' | 'pickerState'> }
 }

@@ -1,11 +1,12 @@
 import { createChannels } from '#core/cluster/channels'
 import { createEventhub } from '#core/events/eventhub'
 import type { UserRecord } from '#core/session/auth'
-import { shallowReactive, shallowRef } from 'vue'
+import { reactive, shallowReactive, shallowRef } from 'vue'
 import { createBlocks } from '../../ground/blocks'
 import { createCamera } from '../../canvas/camera'
 import type { Moment } from '../../canvas/pointer'
 import { createListeners } from '../../ground/listeners'
+import { emptyValidationState } from '../../edits/drafts/validation-state'
 import { createPeople } from '../../ground/people'
 import type { ActionRecord, PinEnd } from '../../model/records'
 import { createPresence } from './presence'
@@ -93,13 +94,14 @@ export function openCluster(records: readonly ActionRecord[] = []) {
       },
     }
     connect()
+    const validation = reactive(emptyValidationState())
     const presence = createPresence(
       {
         cluster,
         hub,
         state,
         blocks,
-        drafts: { storedCopy: (guid: string) => stored.get(guid), onWrite: writing.add },
+        drafts: { storedCopy: (guid: string) => stored.get(guid), onWrite: writing.add, validation },
         people: createPeople(),
         popups,
         colors: () => ({}),
@@ -121,6 +123,7 @@ export function openCluster(records: readonly ActionRecord[] = []) {
       state,
       blocks,
       stored,
+      validation,
       connect,
       popups,
       dragged,

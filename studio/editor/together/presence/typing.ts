@@ -1,7 +1,8 @@
 import { beginOf } from '#libs/letters'
 import { textOf } from '#libs/values'
-import { shallowReactive, toRaw } from 'vue'
+import { shallowReactive, toRaw, watch } from 'vue'
 import type { Drafts } from '../../edits/drafts/drafts'
+import { heldGuids } from '../../edits/drafts/validation-state'
 import type { BlockChange } from '../../ground/blocks'
 import type { Foundation } from '../../ground/foundation'
 import type { Lifetime } from '#core/events/lifetime'
@@ -11,7 +12,7 @@ import type { LivePointers } from './live-pointers'
 
 export interface TypingOptions extends Pick<Foundation, 'blocks' | 'state'> {
   channel: Pick<Channel, 'tellOthers'>
-  drafts: Pick<Drafts, 'storedCopy'>
+  drafts: Pick<Drafts, 'storedCopy' | 'validation'>
   pointers: Pick<LivePointers, 'mark'>
   lifetime: Lifetime
   /** Called while the operator types. */
@@ -68,6 +69,13 @@ export function createTyping({ blocks, channel, drafts, pointers, lifetime, note
     typedHere.delete(guid)
     channel.tellOthers('user-typing', { guid, value })
   }
+
+  /** The same of one that the cluster refuses. */
+  function followRefused(held: readonly string[]): void {
+    for (const guid of held.filter((one) => typedHere.delete(one)))
+      channel.tellOthers('user-typing', { guid, value: valueOf(drafts.storedCopy(guid)) })
+  }
+  lifetime.own(watch(() => heldGuids(drafts.validation), followRefused))
 
   const stopFollowing = blocks.onChange((changes) => {
     // The timeline shows the blocks of another day.
