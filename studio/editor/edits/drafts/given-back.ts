@@ -47,7 +47,7 @@ export function createGivenBack(options: GivenBackOptions) {
     if (block.is_removed)
       return authors.removerOf(block) === username() && writes.storedCopy(block._meta.guid)?.is_removed === true
     const saved = journal.savePoint.savedCopy(block._meta.guid)
-    if (saved && (authors.hasDoneAll(saved, block) || left.isAsLeft(saved, block))) return true
+    if (left.isAsLeft(block) || (saved && authors.hasDoneAll(saved, block))) return true
     const isAsBefore = authors.giverOf(block, (copy) => isSameBlock(copy, block)) === username()
     return isAsBefore && authors.setSince(undefined, block).length > 0
   }

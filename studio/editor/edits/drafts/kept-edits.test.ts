@@ -367,6 +367,18 @@ test.each<[name: string, then: ActionRecord[], told: string | null]>([
   await vi.waitFor(() => expect(notices).toEqual(told ? [expect.stringContaining(told)] : []))
 })
 
+test('a draft that a colleague has edited and undone while its author was away is the author’s again', async () => {
+  const first = await open([a])
+  first.drafts.updateActionWithData({ ...a, value: 1 })
+  await first.drafts.drain()
+  await first.drafts.dispose()
+
+  const back = await open([a])
+  await hear(back, { ...a, value: 1, modified_user: 'ines' })
+  await vi.waitFor(() => expect(back.written).toMatchObject([{ value: 1 }]), 5000)
+  expect(back.blocks.records.get('a')!.modified_user).toBe('me')
+})
+
 test.each(['before', 'after'])(
   'whoever asks for a reset and leaves %s the last write is told of no loss',
   async (when) => {

@@ -5,7 +5,7 @@ import { hashOf } from '#libs/cluster-color'
 import { isObject } from '#libs/values'
 import type { BlockChange } from '../../ground/blocks'
 import type { Foundation } from '../../ground/foundation'
-import { diffFields, isSameValue, type FieldChange } from '../journal/fields'
+import { diffWork, isSameValue, type FieldChange } from '../journal/fields'
 import type { Journal } from '../journal/journal'
 import { settingsOf } from '../../model/component-blocks'
 import type { ActionRecord } from '../../model/records'
@@ -145,10 +145,11 @@ export function createLeftWork(
   return {
     hasSet,
     /** Whether a draft is as the operator has left it on an earlier page, whoever has signed it since. */
-    isAsLeft(saved: ActionRecord, draft: ActionRecord): boolean {
+    isAsLeft(draft: ActionRecord): boolean {
       left ??= recall()
-      const after = left[draft._meta.guid]?.after ?? {}
-      const changes = diffFields(saved, draft)
+      const { guid } = draft._meta
+      const after = left[guid]?.after ?? {}
+      const changes = diffWork(journal.savePoint.savedCopy(guid) ?? {}, draft)
       return changes.length > 0 && changes.every(({ key, newValue }) => after[key] === shortForm(newValue))
     },
     nameOf: (guid: string): string | undefined => left?.[guid]?.name,

@@ -70,12 +70,13 @@ export function createTyping({ blocks, channel, drafts, pointers, lifetime, note
     channel.tellOthers('user-typing', { guid, value })
   }
 
-  /** The same of one that the cluster refuses. */
-  function followRefused(held: readonly string[]): void {
-    for (const guid of held.filter((one) => typedHere.delete(one)))
+  /** The same of one that the cluster refuses. Each refusal brings a new mark. */
+  const refused = () => heldGuids(drafts.validation).map((guid) => ({ guid, mark: drafts.validation.marks.get(guid) }))
+  function followRefused(held: ReturnType<typeof refused>): void {
+    for (const { guid } of held.filter((one) => typedHere.delete(one.guid)))
       channel.tellOthers('user-typing', { guid, value: valueOf(drafts.storedCopy(guid)) })
   }
-  lifetime.own(watch(() => heldGuids(drafts.validation), followRefused))
+  lifetime.own(watch(refused, followRefused))
 
   const stopFollowing = blocks.onChange((changes) => {
     // The timeline shows the blocks of another day.
