@@ -2955,15 +2955,19 @@ test.each([
   expect(blocks.records.get('a')).toMatchObject({ is_removed: true, modified_user: 'ines' })
 })
 
-test("a removal that a colleague has written along is written again, and stays one's own", async () => {
-  const { blocks, drafts, hear, requests } = setUp()
+test.each([
+  ['written along is written again, and stays one’s own', {}, 1],
+  ['done, too, is theirs', { is_removed: hashOf('true') }, 0],
+])('a removal that a colleague has %s', async (_, fields, written) => {
+  const { drafts, hear, requests } = setUp()
   drafts.updateActionWithData(block('a', { is_removed: true }))
   await pass()
   await requests[0]!.answer()
+  drafts.broadcastEdited({ websocket_id: 'theirs', message: { username: 'ines', blocks: [{ guid: 'a', fields }] } })
   await hear('updated', 'theirs', block('a', { is_removed: true, modified_user: 'ines' }))
   await pass(2500)
-  expect(requests[1]!.body).toMatchObject([{ is_removed: true, modified_user: 'me' }])
-  expect(blocks.records.get('a')!.modified_user).toBe('me')
+  const again = { _meta: { guid: 'a' }, is_removed: true, modified_user: 'me' }
+  expect(requests.slice(1)).toMatchObject(Array.from({ length: written }, () => ({ body: [again] })))
 })
 
 test('wires that come back in another order leave no draft', () => {

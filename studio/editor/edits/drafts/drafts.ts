@@ -104,7 +104,7 @@ export function createDrafts(options: DraftsOptions) {
     toldEdits,
   })
   const { updateActions } = edits
-  const givenBack = createGivenBack({ ...options, authors, left, writes, lifetime, signed: edits.signed })
+  const givenBack = createGivenBack({ ...options, authors, left, toldEdits, writes, lifetime, signed: edits.signed })
   lifetime.own(blocks.onChange(givenBack.follow))
   const typedTexts = createTypedTexts({ ...options, updateActions, host, user, isOpen: () => isOpen })
   const askedBlocks = createAskedBlocks({ ...options, updateActions, kept, writes })

@@ -8,6 +8,7 @@ import type { Edits } from './edits'
 import type { Theirs } from './glossary'
 import { isSameBlock } from './late-writes'
 import type { LeftWork } from './left-work'
+import type { ToldEdits } from './told-edits'
 import type { Writes } from './writes'
 
 export type GivenBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'state' | 'username'> &
@@ -15,6 +16,7 @@ export type GivenBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'state' |
     authors: Pick<Authors, 'giverOf' | 'hasDoneAll' | 'removerOf' | 'setSince'>
     journal: Pick<Journal, 'savePoint'>
     left: Pick<LeftWork, 'isAsLeft'>
+    toldEdits: Pick<ToldEdits, 'isSetByOthers'>
     writes: Pick<Writes, 'isPending' | 'queueChanges' | 'storedCopy'>
     lifetime: Pick<Lifetime, 'after'>
   }
@@ -27,7 +29,7 @@ const SETTLED_MS = 2000
  * with the colleague's name, so that only they could save it: it is written again, and is the operator's.
  */
 export function createGivenBack(options: GivenBackOptions) {
-  const { authors, blocks, canEdit, journal, left, lifetime, signed, state, username, writes } = options
+  const { authors, blocks, canEdit, journal, left, lifetime, signed, state, toldEdits, username, writes } = options
   /** The copies that were written again, by block. Two windows that argue about the same one stop at once. */
   const taken = new Map<string, Theirs>()
 
@@ -41,11 +43,17 @@ export function createGivenBack(options: GivenBackOptions) {
     writes.queueChanges([{ before: own, after: own }])
   }
 
+  /** The colleague has only written it along. */
+  function isOwnRemoval(block: Theirs): boolean {
+    const { guid } = block._meta
+    const isStored = writes.storedCopy(guid)?.is_removed === true
+    return isStored && authors.removerOf(block) === username() && !toldEdits.isSetByOthers(guid, 'is_removed', true)
+  }
+
   function isGivenBack(block: Theirs): boolean {
     const { modified_user: author } = block
     if (!author || author === username() || isAgentAuthor(author)) return false
-    if (block.is_removed)
-      return authors.removerOf(block) === username() && writes.storedCopy(block._meta.guid)?.is_removed === true
+    if (block.is_removed) return isOwnRemoval(block)
     const saved = journal.savePoint.savedCopy(block._meta.guid)
     if (left.isAsLeft(block) || (saved && authors.hasDoneAll(saved, block))) return true
     const isAsBefore = authors.giverOf(block, (copy) => isSameBlock(copy, block)) === username()
