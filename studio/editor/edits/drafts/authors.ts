@@ -34,8 +34,8 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
   const ownEdits = new Map<string, readonly OwnEdit[]>()
   /** What they had set in drafts that were saved or reset: of each field as in the last draft in which they set it. */
   const earlierValues = new Map<string, readonly FieldChange[]>()
-  /** Who has removed a block, and how it stood before: a removal takes the wires off, too. */
-  const removals = new Map<string, { readonly by?: string; readonly standing: ActionRecord }>()
+  /** Removed blocks as they stood before: a removal takes the wires off, too. */
+  const standing = new Map<string, ActionRecord>()
   /** Blocks that the operator has removed, and that left the canvas when this was saved. */
   const removed = new Set<string>()
   /** All that the operator has removed, also those that stand again. */
@@ -62,8 +62,8 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
     // The timeline shows the blocks of another day.
     if (state.timelineMode || !state.blueprint) return
     for (const { guid, before, after } of changes) {
-      if (!after?.is_removed) removals.delete(guid)
-      else if (before && !before.is_removed) removals.set(guid, { by: after.modified_user, standing: before })
+      if (!after?.is_removed) standing.delete(guid)
+      else if (before && !before.is_removed) standing.set(guid, before)
       if (after?.is_removed && after.modified_user === username()) everRemoved.add(guid)
       if (after) removed.delete(guid)
       else if (before?.is_removed && before.modified_user === username()) removed.add(guid)
@@ -130,10 +130,7 @@ export function createAuthors({ blocks, state, username, contributors }: Authors
     hadRemoved: (guid: string): boolean => everRemoved.has(guid),
     noteReset: ({ _meta }: ActionRecord, isOwn: boolean): void =>
       void savedOf.set(_meta.guid, isOwn ? username() : null),
-    beforeRemoval: (guid: string): ActionRecord | undefined => removals.get(guid)?.standing,
-    /** Whose removal it is. Its draft may bear the name of somebody who has only written it along. */
-    removerOf: ({ _meta, modified_user }: ActionRecord): string | undefined =>
-      removals.get(_meta.guid)?.by ?? modified_user,
+    beforeRemoval: (guid: string): ActionRecord | undefined => standing.get(guid),
     hasRemoved: (guid: string): boolean => removed.has(guid),
     dispose,
   }

@@ -13,7 +13,7 @@ import type { Writes } from './writes'
 
 export type GivenBackOptions = Pick<Foundation, 'blocks' | 'canEdit' | 'state' | 'username'> &
   Pick<Edits, 'signed'> & {
-    authors: Pick<Authors, 'giverOf' | 'hasDoneAll' | 'removerOf' | 'setSince'>
+    authors: Pick<Authors, 'giverOf' | 'hadRemoved' | 'hasDoneAll' | 'setSince'>
     journal: Pick<Journal, 'savePoint'>
     left: Pick<LeftWork, 'isAsLeft'>
     toldEdits: Pick<ToldEdits, 'isSetByOthers'>
@@ -43,17 +43,16 @@ export function createGivenBack(options: GivenBackOptions) {
     writes.queueChanges([{ before: own, after: own }])
   }
 
-  /** The colleague has only written it along. */
-  function isOwnRemoval(block: Theirs): boolean {
-    const { guid } = block._meta
+  /** Whether the operator was the last to remove the block. The colleague has only written that along. */
+  function isOwnRemoval(guid: string): boolean {
     const isStored = writes.storedCopy(guid)?.is_removed === true
-    return isStored && authors.removerOf(block) === username() && !toldEdits.isSetByOthers(guid, 'is_removed', true)
+    return isStored && authors.hadRemoved(guid) && !toldEdits.isSetByOthers(guid, 'is_removed', true)
   }
 
   function isGivenBack(block: Theirs): boolean {
     const { modified_user: author } = block
     if (!author || author === username() || isAgentAuthor(author)) return false
-    if (block.is_removed) return isOwnRemoval(block)
+    if (block.is_removed) return isOwnRemoval(block._meta.guid)
     const saved = journal.savePoint.savedCopy(block._meta.guid)
     if (left.isAsLeft(block) || (saved && authors.hasDoneAll(saved, block))) return true
     const isAsBefore = authors.giverOf(block, (copy) => isSameBlock(copy, block)) === username()
